@@ -40,6 +40,7 @@ endfunction()
 # NAME.cpp becomes one program; each test in it runs in a process of its own.
 #   concurrent   repeated under the thread sanitizer
 #   server       starts a program of the machine (a broker), so not under qemu
+add_custom_target(concurrent_tests)
 function(rori_test name)
   cmake_parse_arguments(ARG "" "" "SOURCES;USES;LABELS" ${ARGN})
   file(RELATIVE_PATH folder ${PROJECT_SOURCE_DIR}/tests ${CMAKE_CURRENT_SOURCE_DIR})
@@ -49,6 +50,9 @@ function(rori_test name)
   target_link_libraries(${name} PRIVATE ${ARG_USES} GTest::gmock GTest::gtest_main)
   gtest_discover_tests(${name} TEST_PREFIX "${folder}/" DISCOVERY_TIMEOUT 60
                        PROPERTIES TIMEOUT 120 LABELS "${ARG_LABELS}")
+  if("concurrent" IN_LIST ARG_LABELS)
+    add_dependencies(concurrent_tests ${name})
+  endif()
 endfunction()
 
 # rori_bench(NAME [USES libraries]): NAME.cpp, run by the target `bench`.
