@@ -1,0 +1,87 @@
+// Store files: every call by which the stores change the disk.
+//
+// The device loses power at any moment. So a file that others rely on is
+// replaced, never overwritten: the complete new file is written beside it,
+// synced, and renamed over it. After a cut the old file or the new one is
+// there, whole. Only an append may touch a live file, where nothing in the
+// file refers to the new bytes yet.
+//
+// The functions lock nothing: whoever calls them for a path holds the lock of
+// that path's store. Bytes are in memory as they are on disk. Results: 0,
+// OPRT_NOT_FOUND for an absent file, OPRT_COM_ERROR for a call of the system
+// that failed (logged, and nothing is changed).
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "runtime/types.h"
+
+// An open file and its only owner. Closed with the object; movable.
+class StoreFile final {
+public:
+    StoreFile() = default;
+    explicit StoreFile(int fd) : fd_(fd) {}
+    ~StoreFile() { close(); }
+    StoreFile(StoreFile&& from) noexcept : fd_(from.release()) {}
+    StoreFile& operator=(StoreFile&& from) noexcept;
+
+    bool is_open() const { return fd_ >= 0; }
+    int fd() const { return fd_; }
+    int release();  // gives the descriptor away
+    void close();
+
+private:
+    int fd_ = -1;
+};
+
+// Opens an existing file for reading and appending. Removes what an
+// interrupted replacement of the same path left behind.
+int open_file(const std::string& path, StoreFile& file);
+
+// The whole file. A page that the flash cannot deliver reads as zeros, so that
+// checksums fail where it lies and nowhere else.
+int read_file(const StoreFile& file, std::vector<uint8_t>& bytes);
+
+// Exactly `into.size()` bytes at `offset`, or OPRT_COM_ERROR.
+int read_at(const StoreFile& file, int64_t offset, std::span<uint8_t> into);
+
+// Replaces `path` by a file that holds `bytes`, or creates it. On success
+// `file` is the new file, open. An open `file` must be the one that `path`
+// names: when it was removed or replaced from outside (a factory reset, a copy
+// from another gateway), the call fails rather than bring the old data back.
+// On failure the file on disk and `file` are as before.
+int replace_file(const std::string& path, std::span<const uint8_t> bytes, StoreFile& file);
+
+// The same for a file that nobody keeps open: backups, copies, keys.
+int replace_file(const std::string& path, std::span<const uint8_t> bytes);
+
+// Writes behind the last byte in use. Not synced: the bytes count once a later
+// replace_file refers to them. A failed call may leave bytes behind `offset`.
+int append_at(const StoreFile& file, int64_t offset, std::span<const uint8_t> bytes);
+
+// Removes a file, for good when the call returns; 0 also when there is none.
+int remove_file(const std::string& path);
+
+// The AES-128 key of a store, kept in a key file and in a copy beside it
+// (name + "_bak"). Whichever of the two is whole counts, the key file first,
+// and the other one is made good. With neither, the key is `data_key`: the one
+// that the existing data is encrypted with, when the caller knows it; nullptr
+// makes a new random key. A key chosen that way is on disk when the call
+// returns 0, otherwise the call fails.
+using STORE_KEY = std::array<uint8_t, 16>;
+int load_store_key(const std::string& path, const STORE_KEY* data_key, STORE_KEY& key);
+
+// For tests: what happens at the n-th change of the disk from now on (1: the
+// next one). Creating, writing, syncing, renaming and removing count as one
+// change each. A write that is hit has written half of its bytes.
+enum class STORE_FAULT_E {
+    fail,  // this one call fails, later ones work again
+    exit,  // the process ends there with status STORE_FAULT_EXIT, like a power cut
+};
+constexpr int STORE_FAULT_EXIT = 77;
+void store_fault_set(int nth, STORE_FAULT_E what);  // nth 0: none
+int store_fault_count();                            // changes since store_fault_set
