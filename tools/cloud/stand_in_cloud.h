@@ -1,0 +1,132 @@
+// The stand-in cloud: one home's cloud on this machine, to run gateways
+// against at home and in tests.
+//
+// It speaks what a gateway speaks: signed and sealed HTTPS requests, one MQTT
+// session over TLS, and plain HTTPS transfers of files. The broker is a real
+// one, a child process that ends with this one. All that the cloud knows lies
+// in its directory, so a cloud started again there goes on where it stopped,
+// with the same ports, certificate and devices.
+//
+// Call from any thread. A device is named by its id, by the start of its id,
+// or by "gw" for the gateway that was added last. A call that waits returns
+// what it saw, or none when the time is over. What was waited for once is not
+// returned again, so two waits find two different requests.
+//
+//     StandInCloud cloud;
+//     ASSERT_EQ(cloud.start(dir), 0);
+//     cloud.add("uuid-of-the-gateway", auth_key, product_id);
+//     ... start the gateway with cloud.config() ...
+//     ASSERT_EQ(cloud.bind(), 0);
+//     cloud.set("gw", 1, "true");
+//     EXPECT_TRUE(cJSON_IsTrue(cloud.wait_report("gw", 1).get()));
+//
+// A test that links it belongs to `if(TARGET stand_in_cloud)`, since the
+// library is not built for the devices.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "runtime/json_ptr.h"
+
+struct CLOUD_OPTIONS_S {
+    std::string listen = "127.0.0.1";  // address of both servers, also in the certificate
+    uint16_t api_port = 0;             // wanted at the first start; 0 or taken: any free one
+    uint16_t mqtt_port = 0;
+    std::function<void(std::string_view line)> tell;  // each request, command and report, one line
+};
+
+// What a certificate of the cloud claims.
+struct CLOUD_CERT_S {
+    std::string host = "localhost";
+    std::string address = "127.0.0.1";
+    int64_t valid_s = 3650LL * 86400;  // from now on; negative: expired since then
+};
+
+// How the cloud misbehaves while it serves a file.
+struct CLOUD_FILE_S {
+    int cuts = 0;        // so many transfers end halfway
+    bool ranges = true;  // false: always sends the whole file
+};
+
+// How an API answer gets spoilt on its way.
+enum class CLOUD_SPOIL_E {
+    CUT,      // the last 10 bytes are missing
+    FOREIGN,  // sealed for another request
+};
+
+constexpr int CLOUD_WAIT_MS = 10000;
+
+class StandInCloud final {
+public:
+    StandInCloud();
+    ~StandInCloud();  // stops
+    StandInCloud(const StandInCloud&) = delete;
+    StandInCloud& operator=(const StandInCloud&) = delete;
+
+    // Makes `dir` at the first start. Returns when both servers answer.
+    int start(const std::string& dir, const CLOUD_OPTIONS_S& options = {});
+    void stop();
+
+    // The object "rori"."cloud" of a gateway's configuration: {"url","ca","env"}.
+    std::string config() const;
+    std::string url() const;       // "https://localhost:PORT"
+    std::string mqtt_url() const;  // "localhost:PORT"
+    std::string ca_path() const;
+
+    // The home.
+    int add(std::string_view uuid, std::string_view auth_key, std::string_view pid);
+    // Hands the unbound gateway a token, again and again until it has activated itself.
+    int bind(std::string_view uuid = "", int timeout_ms = CLOUD_WAIT_MS);
+    // Removes a gateway without a word to it, as if it had been offline.
+    int remove(std::string_view device = "gw");
+    std::string device_id(std::string_view device = "gw") const;  // whole id; empty: unknown
+    // Replaces the schema of a product, the text of a JSON array. Used by the next activation.
+    int schema(std::string_view pid, std::string_view text);
+
+    // Messages to a gateway. `data` is JSON text; `members` is a JSON object
+    // whose members stand beside "data".
+    int send(std::string_view device, int protocol, std::string_view data,
+             std::string_view members = "");
+    int set(std::string_view device, int dp, std::string_view value);  // value: JSON text
+    // Offers the file as the next firmware of the device (protocol 15).
+    int upgrade(std::string_view device, const std::string& path, std::string_view version);
+
+    // What gateways sent: the body of a request, the value of a DP, a whole message.
+    JSON_PTR wait_request(std::string_view api, int timeout_ms = CLOUD_WAIT_MS);
+    JSON_PTR wait_report(std::string_view device, int dp, int timeout_ms = CLOUD_WAIT_MS);
+    JSON_PTR wait_message(std::string_view device, int protocol, int timeout_ms = CLOUD_WAIT_MS);
+
+    // Faults of the API. They count for requests to /api only.
+    void fail(int count, int status);                   // the next `count` requests: HTTP status
+    void fail(int count, std::string_view error_code);  // ... answered with this "errorCode"
+    void spoil(int count, CLOUD_SPOIL_E how);
+    void delay(int ms);  // every answer from now on; 0: none
+    // Fixed result of one API from now on, JSON text; empty: the normal answer again.
+    int answer(std::string_view api, std::string_view result);
+
+    // Files under "/files/". Returns the URL; `fault` says how it is served.
+    std::string put_file(std::string_view name, std::string_view bytes, CLOUD_FILE_S fault = {});
+    std::string get_file(std::string_view name) const;  // what a gateway uploaded; empty: nothing
+
+    // Faults of the broker.
+    int broker_restart();             // drops every session
+    void broker_stop();               // stays away until broker_restart
+    void broker_freeze(bool frozen);  // connections stay, nothing moves
+    // New key pair for the broker, or for both servers. The answers to "/url"
+    // hand out its certificate; the file of config() keeps the first one.
+    int broker_certificate(const CLOUD_CERT_S& cert = {});
+    int api_certificate(const CLOUD_CERT_S& cert = {});
+
+    // All of the above faults as JSON, for the command line:
+    // {"fail":3}, {"fail":3,"status":500}, {"fail":1,"errorCode":"X"},
+    // {"delay":500}, {"drop":true}, {"answer":{API:result}}.
+    int script(std::string_view json);
+
+private:
+    struct IMPL_S;
+    std::unique_ptr<IMPL_S> impl_;
+};
