@@ -1,0 +1,156 @@
+#include "svc_rori_cloud/cloud_envelope.h"
+
+#include <algorithm>
+#include <ctime>
+
+#include "runtime/types.h"
+#include "svc_rori_cloud/cloud_cipher.h"
+
+namespace {
+
+constexpr size_t VERSION_SIZE = 3;
+constexpr size_t SERIAL_AT = 7;
+constexpr size_t SOURCE_AT = 11;
+
+using PACK = int (*)(const PROTOCOL_HEAD_S& head, std::string_view key, const std::string& text,
+                     std::string& out);
+using OPEN = int (*)(std::string_view payload, std::string_view key, std::string& text);
+
+int pack_sealed(const PROTOCOL_HEAD_S& head, std::string_view key, const std::string& text,
+                std::string& out) {
+    const std::string front = protocol_head(head);
+    const std::string sealed = cloud_seal(key, front, text);
+    if (sealed.empty()) return OPRT_INVALID_PARM;
+    out = front + sealed;
+    return OPRT_OK;
+}
+
+int open_sealed(std::string_view payload, std::string_view key, std::string& text) {
+    return cloud_open(key, payload.substr(0, PROTOCOL_HEAD_SIZE),
+                      payload.substr(PROTOCOL_HEAD_SIZE), text);
+}
+
+int pack_clear(const PROTOCOL_HEAD_S& head, std::string_view /*key*/, const std::string& text,
+               std::string& out) {
+    out = protocol_head({head.version, head.serial, 1}) + text;
+    return OPRT_OK;
+}
+
+int open_clear(std::string_view payload, std::string_view /*key*/, std::string& text) {
+    text = payload.substr(PROTOCOL_HEAD_SIZE);
+    return OPRT_OK;
+}
+
+struct FORMAT_S {
+    std::string_view version;
+    int cmd_type;
+    PACK pack;
+    OPEN open;
+};
+
+constexpr FORMAT_S FORMATS[] = {
+    {"2.0", PROTOCOL_CMD_CLOUD, pack_sealed, open_sealed},
+    {"2.1", PROTOCOL_CMD_CLOUD, pack_sealed, open_sealed},
+    {"2.2", PROTOCOL_CMD_CLOUD, pack_sealed, open_sealed},
+    {"2.3", PROTOCOL_CMD_CLOUD, pack_sealed, open_sealed},
+    {"3.4", PROTOCOL_CMD_LAN, pack_clear, open_clear},
+    {"3.5", PROTOCOL_CMD_LAN, pack_clear, open_clear},
+};
+
+const FORMAT_S* find_format(int cmd_type, std::string_view version) {
+    const auto* it = std::ranges::find_if(FORMATS, [&](const FORMAT_S& format) {
+        return format.cmd_type == cmd_type && format.version == version;
+    });
+    return it == std::end(FORMATS) ? nullptr : it;
+}
+
+void put_be32(std::string& out, uint32_t value) {
+    for (int shift = 24; shift >= 0; shift -= 8) out += static_cast<char>(value >> shift & 0xff);
+}
+
+uint32_t get_be32(std::string_view from, size_t at) {
+    uint32_t value = 0;
+    for (size_t i = 0; i < 4; i++) value = value << 8 | static_cast<uint8_t>(from[at + i]);
+    return value;
+}
+
+// The members of a JSON object, without its braces.
+std::string_view members(std::string_view object) {
+    const size_t first = object.find('{');
+    const size_t last = object.rfind('}');
+    if (first == std::string_view::npos || last == std::string_view::npos || last < first)
+        return {};
+    object = object.substr(first + 1, last - first - 1);
+    const size_t begin = object.find_first_not_of(" \t\r\n");
+    return begin == std::string_view::npos ? std::string_view{} : object.substr(begin);
+}
+
+}  // namespace
+
+std::string protocol_text(uint32_t protocol, int64_t posix_s, std::string_view data,
+                          std::string_view extra) {
+    std::string text = "{\"protocol\":" + std::to_string(protocol) +
+                       ",\"t\":" + std::to_string(posix_s) + ",\"data\":";
+    text += data;
+    if (const std::string_view more = members(extra); !more.empty()) {
+        text += ',';
+        text += more;
+    }
+    text += '}';
+    return text;
+}
+
+std::string protocol_head(const PROTOCOL_HEAD_S& head) {
+    std::string out = head.version;
+    out.resize(SERIAL_AT);
+    put_be32(out, head.serial);
+    put_be32(out, head.source);
+    return out;
+}
+
+int rori_pack_special_protocol_data(int cmd_type, std::string_view version, std::string_view data,
+                                    std::string_view extra, uint32_t protocol, uint32_t serial,
+                                    uint32_t source, std::string_view key, std::string& out) {
+    if (data.empty()) return OPRT_INVALID_PARM;
+    const FORMAT_S* format = find_format(cmd_type, version);
+    if (!format) return OPRT_COM_ERROR;
+    return format->pack({std::string(version), serial, source}, key,
+                        protocol_text(protocol, time(nullptr), data, extra), out);
+}
+
+int rori_pack_protocol_data(int cmd_type, std::string_view version, std::string_view data,
+                            uint32_t protocol, uint32_t serial, uint32_t source,
+                            std::string_view key, std::string& out) {
+    return rori_pack_special_protocol_data(cmd_type, version, data, {}, protocol, serial, source,
+                                           key, out);
+}
+
+int rori_pack_protocol_data(std::string_view version, std::string_view data, uint32_t protocol,
+                            uint32_t serial, uint32_t source, std::string_view key,
+                            std::string& out) {
+    return rori_pack_protocol_data(PROTOCOL_CMD_LAN, version, data, protocol, serial, source, key,
+                                   out);
+}
+
+int rori_parse_protocol_data(int cmd_type, std::string_view version, std::string_view payload,
+                             std::string_view key, std::string& text, PROTOCOL_HEAD_S* head) {
+    if (payload.size() < PROTOCOL_HEAD_SIZE) return OPRT_INVALID_PARM;
+    const FORMAT_S* format = find_format(cmd_type, version);
+    if (!format || !payload.starts_with(version)) return OPRT_COM_ERROR;
+    const int ret = format->open(payload, key, text);
+    if (ret == OPRT_OK && head)
+        *head = {std::string(payload.substr(0, VERSION_SIZE)), get_be32(payload, SERIAL_AT),
+                 get_be32(payload, SOURCE_AT)};
+    return ret;
+}
+
+int rori_parse_protocol_data(std::string_view version, std::string_view payload,
+                             std::string_view key, std::string& text, PROTOCOL_HEAD_S* head) {
+    return rori_parse_protocol_data(PROTOCOL_CMD_LAN, version, payload, key, text, head);
+}
+
+int rori_parse_special_protocol_data(int cmd_type, std::string_view version,
+                                     std::string_view payload, std::string_view key,
+                                     std::string& text) {
+    return rori_parse_protocol_data(cmd_type, version, payload, key, text);
+}
