@@ -1,0 +1,90 @@
+// The link registry: which network links the gateway has, which one is active
+// and carries the cloud traffic, and how activation data reaches the device OS.
+//
+// Callable from any thread. Events on the bus: "link.up" and "link.down" when
+// the first link comes up or the last one goes down, "link.switch" after the
+// active link changed, "link.activate" with a LINK_ACTIVATE_S.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <string>
+
+enum NETMGR_LINK_TYPE_E : uint32_t {
+    NETMGR_LINK_ACTIVE = 0,  // in questions: whichever link is active
+    NETMGR_LINK_WIRED = 1,
+    NETMGR_LINK_WIFI = 2,
+    NETMGR_LINK_BLE = 3,
+    NETMGR_LINK_DEFAULT = 9,  // no network behind it, takes activation data only
+};
+
+struct NETMGR_LINKAGE_S {
+    uint32_t type = 0;  // NETMGR_LINK_TYPE_E
+};
+
+// `stage` of an activation record. Requests have the first two, the device OS
+// answers on the same event with the others; 2 and 3 name the step that ran
+// out of attempts.
+enum LINK_ACTIVATE_STAGE_E : uint8_t {
+    LINK_ACTIVATE_START = 0,
+    LINK_ACTIVATE_DONE = 1,
+    LINK_ACTIVATE_URL_TIMEOUT = 2,
+    LINK_ACTIVATE_REQUEST_TIMEOUT = 3,
+    LINK_ACTIVATE_FAILED = 4,
+    LINK_ACTIVATE_STOP = 255,
+};
+
+// `type` of an activation record: 0 with a token, 255 through an outside cloud,
+// which the gateway leaves alone, anything else with the whole activation data.
+constexpr uint8_t LINK_ACTIVATE_BY_TOKEN = 0;
+constexpr uint8_t LINK_ACTIVATE_OUTSIDE = 255;
+
+// Activation data and results: what "link.activate" carries. A subscriber that
+// keeps the record copies it; the copies share the payload.
+struct NETMGR_ACTIVATE_INFO_S {
+    uint8_t stage = LINK_ACTIVATE_START;
+    uint8_t type = LINK_ACTIVATE_BY_TOKEN;
+    std::shared_ptr<const std::string> data;  // token or JSON text, may be none; secret
+    uint32_t linkage = NETMGR_LINK_ACTIVE;    // the link that the activation runs on
+    uint32_t timeout = 0;                     // attempts for each step, one a second; 0: 10
+};
+using LINK_ACTIVATE_S = NETMGR_ACTIVATE_INFO_S;
+
+enum NETMGR_ATTR_E : uint32_t {
+    NETMGR_ATTR_IP = 1,
+    NETMGR_ATTR_MAC = 2,
+    NETMGR_ATTR_RSSI = 3,
+    NETMGR_ATTR_STATUS = 4,
+};
+
+// An attribute read sets the one member asked for.
+struct NETMGR_ATTR_S {
+    std::string ip;  // dotted IPv4 address
+    std::array<uint8_t, 6> mac{};
+    int8_t rssi = 0;     // dBm; 99: the link has none, being a cable
+    uint8_t status = 0;  // the link's own status code
+};
+
+// Opens every link. `flags`: 1, or 7 while the gateway waits to be activated.
+int rori_svc_netmgr_linkage_init_all(uint32_t flags);
+
+// Tells every link of a reset; the OR of their results.
+int rori_svc_netmgr_linkage_reset_all(int reset_type);
+
+// The record lives as long as the process. nullptr: no such link.
+const NETMGR_LINKAGE_S* rori_svc_netmgr_linkage_get(uint32_t type);
+bool rori_svc_netmgr_linkage_is_up(uint32_t type);
+
+// Asks the active link. -2: no such attribute, -6: no active link.
+int rori_svc_netmgr_linkage_get_attr(uint32_t attr, NETMGR_ATTR_S& out);
+
+// Makes the next link that is up the active one; 0 also when there is none.
+int rori_svc_netmgr_linkage_switch();
+
+// 2: the cloud is connected, 1: a link is up, 0: offline.
+int rori_svc_netmgr_get_net_stat();
+
+// Publishes "link.activate"; its subscribers run within the call. `link` may be
+// nullptr. -2: a link that is not registered, -4: one that takes no such data.
+int rori_svc_netmgr_linkage_activate(const NETMGR_LINKAGE_S* link, const LINK_ACTIVATE_S& info);
