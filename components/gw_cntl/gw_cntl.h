@@ -80,7 +80,7 @@ enum GW_CNTL_STORE_E : uint32_t {
 // function that changes the record, publish an event or wait for anyone.
 int gw_cntl_update(const std::function<int(GW_CNTL_S&)>& change, uint32_t store = 0);
 
-// Null, as is get_gw_dev_if, until the record is loaded and in factory state.
+// Both are null until the record is loaded, and in the factory state.
 std::shared_ptr<DEV_CNTL_S> get_gw_dev_cntl();
 std::shared_ptr<const GW_DI> get_gw_dev_if();
 std::string get_gw_dev_id();
