@@ -1,0 +1,71 @@
+// What the tests of both stores share: a directory of their own and power cuts.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <functional>
+#include <iterator>
+#include <string>
+
+#include "storage/store_file.h"
+
+class TempDir final {
+public:
+    TempDir() {
+        path_ = (std::filesystem::temp_directory_path() / "rori_store_XXXXXX").string();
+        if (!mkdtemp(path_.data())) abort();
+        path_ += '/';
+    }
+    ~TempDir() { std::filesystem::remove_all(path_); }
+    TempDir(const TempDir&) = delete;
+    TempDir& operator=(const TempDir&) = delete;
+    const std::string& path() const { return path_; }  // ends with '/'
+
+private:
+    std::string path_;
+};
+
+inline std::string file_text(const std::string& path) {
+    std::ifstream in(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(in), {}};
+}
+
+inline void put_file(const std::string& path, const std::string& text) {
+    std::ofstream(path, std::ios::binary | std::ios::trunc) << text;
+}
+
+// Cuts the power at every change of the disk that `work` makes: it runs in a
+// child process that ends at the n-th change, for n = 1, 2, ... until it gets
+// through. `check` looks at what is left each time; `done` tells that work got
+// to its end.
+inline void cut_everywhere(const std::function<void()>& prepare, const std::function<void()>& work,
+                           const std::function<void(bool done)>& check) {
+    for (int nth = 1; nth < 1000; ++nth) {
+        SCOPED_TRACE("power cut at change " + std::to_string(nth));
+        prepare();
+        const pid_t child = fork();
+        if (child == 0) {
+            store_fault_set(nth, STORE_FAULT_E::exit);
+            work();
+            _exit(0);
+        }
+        int status = 0;
+        ASSERT_EQ(waitpid(child, &status, 0), child);
+        ASSERT_TRUE(WIFEXITED(status));
+        const bool done = WEXITSTATUS(status) == 0;
+        if (!done) {
+            ASSERT_EQ(WEXITSTATUS(status), STORE_FAULT_EXIT);
+        }
+        check(done);
+        if (testing::Test::HasFailure()) return;
+        if (done) {
+            EXPECT_GT(nth, 1) << "the work changes nothing";
+            return;
+        }
+    }
+    FAIL() << "never gets through";
+}
