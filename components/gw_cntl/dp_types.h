@@ -4,11 +4,14 @@
 // All of them own what they hold, so they may be copied, kept and queued.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
+
+constexpr size_t DEV_ID_LEN = 25;  // the longest device id
 
 // The type of a DP's value. Stored in schemas and sent to the radio layers:
 // numbers are never reused.

@@ -31,7 +31,7 @@ int dp_value_from_json(const DP_SCHEMA_S& dp, const cJSON* json, OBJ_DP_S& out);
 int dp_value_check(const DP_SCHEMA_S& dp, const OBJ_DP_S& value);
 
 bool dp_value_equal(const DP_PROP_S& prop, const OBJ_DP_S& value);
-bool dp_value_equal(DP_PROP_TP_E type, const DP_PROP_S& a, const DP_PROP_S& b);
+bool dp_value_equal(const DP_PROP_S& a, const DP_PROP_S& b);
 void dp_value_store(const OBJ_DP_S& value, DP_PROP_S& prop);
 // Sets `dpid`, `type` and `value` of the record.
 void dp_value_load(const DP_CNTL_S& dp, const DP_PROP_S& prop, OBJ_DP_S& out);
