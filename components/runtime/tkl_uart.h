@@ -10,16 +10,16 @@
 
 #include "runtime/bytes.h"
 
-enum TKL_UART_PARITY_E : uint8_t { UART_PARITY_NONE, UART_PARITY_ODD, UART_PARITY_EVEN };
-enum TKL_UART_FLOW_E : uint8_t { UART_FLOW_NONE, UART_FLOW_RTSCTS, UART_FLOW_XONXOFF };
-constexpr uint8_t UART_STOP_BITS_2 = 3;  // any other value means one
+enum : uint32_t { UART_PARITY_NONE, UART_PARITY_ODD, UART_PARITY_EVEN };
+enum : uint32_t { UART_FLOW_NONE, UART_FLOW_RTSCTS, UART_FLOW_XONXOFF };
+constexpr uint32_t UART_STOP_BITS_2 = 3;  // any other value means one
 
 struct TKL_UART_CFG_S {
     uint32_t baudrate = 115200;  // 9600 for a rate that the port doesn't know
-    uint8_t parity = UART_PARITY_NONE;
-    uint8_t data_bits = 8;
-    uint8_t stop_bits = 1;
-    uint8_t flow = UART_FLOW_NONE;
+    uint32_t parity = UART_PARITY_NONE;
+    uint32_t databits = 8;
+    uint32_t stopbits = 1;
+    uint32_t flowctrl = UART_FLOW_NONE;
 };
 
 constexpr uint32_t tkl_uart_port(uint16_t type, uint16_t number) {
@@ -30,7 +30,8 @@ constexpr uint32_t tkl_uart_port(uint16_t type, uint16_t number) {
 // closed first.
 int tkl_uart_init(uint32_t port_id, const TKL_UART_CFG_S& cfg);
 int tkl_uart_deinit(uint32_t port_id);
-// The count, which may be less than asked for; -1 not open, -14 failed.
+// The count, less than asked for or 0 when the line is busy; -1 not open, -14
+// failed.
 int tkl_uart_write(uint32_t port_id, std::span<const uint8_t> data);
 // The count, 0 when nothing is there; -1 not open, -15 failed.
 int tkl_uart_read(uint32_t port_id, std::span<uint8_t> buffer);

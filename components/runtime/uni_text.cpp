@@ -1,0 +1,49 @@
+#include "runtime/uni_text.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+#include "runtime/tal_os.h"
+
+int uni_strcmp(std::string_view a, std::string_view b) {
+    const int order = a.compare(b);
+    return (order > 0) - (order < 0);
+}
+
+int uni_strncasecmp(std::string_view a, std::string_view b, size_t n) {
+    n = std::min(n, std::max(a.size(), b.size()));
+    const auto at = [](std::string_view text, size_t i) {
+        return i < text.size() ? int{uint8_t(uni_tolower(text[i]))} : 0;
+    };
+    for (size_t i = 0; i < n; ++i)
+        if (const int diff = at(a, i) - at(b, i)) return diff;
+    return 0;
+}
+
+int uni_find_last_char(std::string_view text, size_t skip, char c) {
+    if (skip >= text.size()) return -1;
+    const size_t at = text.rfind(c, text.size() - skip - 1);
+    return at == text.npos ? -2 : int(at);
+}
+
+bool uni_is_valid_version(std::string_view text) {
+    constexpr size_t MAX_CHARS = 10, MAX_DIGITS = 8;
+    if (text.size() > MAX_CHARS) return false;
+    for (int groups = 1; groups <= 3; ++groups) {
+        const size_t digits = std::min(text.find_first_not_of("0123456789"), text.size());
+        if (digits == 0 || digits > MAX_DIGITS) return false;
+        if (digits == text.size()) return true;
+        if (text[digits] != '.') return false;
+        text.remove_prefix(digits + 1);
+    }
+    return false;
+}
+
+char* mm_strdup(const char* text) {
+    if (!text) return nullptr;
+    const size_t size = std::strlen(text) + 1;
+    auto* copy = static_cast<char*>(tal_malloc(size));
+    if (copy) std::memcpy(copy, text, size);
+    return copy;
+}
