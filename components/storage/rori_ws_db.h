@@ -5,7 +5,8 @@
 // the value is on disk; writing the stored value again costs no write. After a
 // power cut each key has its whole old or its whole new value.
 //
-// Call from any thread. The calls work on the disk under the store's lock.
+// Call from any thread. The calls work on the disk, and log, with the store's
+// lock held.
 #pragma once
 
 #include <cstdint>
@@ -52,8 +53,12 @@ void up_to_nul(std::string& text);
 
 // The identity records go through these, so that a product with a protected
 // area of its own can keep a second copy there. Here they are the calls above.
-int wd_protected_write(std::string_view key, std::string_view value);
-int wd_protected_read(std::string_view key, std::string& value);
+inline int wd_protected_write(std::string_view key, std::string_view value) {
+    return wd_common_write(key, value);
+}
+inline int wd_protected_read(std::string_view key, std::string& value) {
+    return wd_common_read(key, value);
+}
 
 // One field of a typed record. The type of `value` decides the JSON form:
 // numbers, true/false, a text, or base64 of raw bytes; an empty text or vector
@@ -77,3 +82,27 @@ int wd_utils_deserialize(const std::string& text, std::span<const TY_DB_RW_S> fi
 
 int wd_fields_write(std::string_view key, std::span<const TY_DB_RW_S> fields);
 int wd_fields_read(std::string_view key, std::span<const TY_DB_RW_S> fields);
+
+// The names by which some modules know the same calls.
+int kvs_init(const std::string& path, const STORE_KEY& data_key);  // publishes nothing
+inline int kvs_write(std::string_view key, std::string_view value) {
+    return wd_common_write(key, value);
+}
+inline int kvs_read(std::string_view key, std::string& value) {
+    return wd_common_read(key, value);
+}
+inline int kvs_delete(std::string_view key) {
+    return wd_common_delete(key);
+}
+inline int kvs_fuzzy_read(std::string_view prefix, int& index, std::string& value) {
+    return wd_common_fuzzy_read(prefix, index, value);
+}
+inline int kvs_fuzzy_delete(std::string_view prefix) {
+    return wd_common_fuzzy_delete(prefix);
+}
+inline int kvs_rebuild() {
+    return wd_common_rebuild();
+}
+inline std::string kvs_get_path() {
+    return wd_common_get_path();
+}
