@@ -54,19 +54,24 @@ void run_queue(WORKQUEUE_S& queue) {
 
 }  // namespace
 
-int tal_workqueue_create(uint16_t capacity, const THREAD_CFG_S& cfg, WORKQUEUE_HANDLE& out) {
+int workqueue_create(uint16_t capacity, const THREAD_CFG_S& cfg, std::function<void()> enter,
+                     std::function<void()> exit, WORKQUEUE_HANDLE& out) {
     if (capacity == 0) return OPRT_INVALID_PARM;
     const auto queue = std::make_shared<WORKQUEUE_S>();
     queue->capacity = capacity;
 
     TAL_THREAD_HANDLE thread;
     const int ret = tal_thread_create_and_start(
-        thread, nullptr, nullptr, [queue] { run_queue(*queue); }, cfg);
+        thread, std::move(enter), std::move(exit), [queue] { run_queue(*queue); }, cfg);
     if (ret != 0) return ret;
     const std::lock_guard lock(queue->mtx);
     queue->thread = thread;
     out = queue;
     return 0;
+}
+
+int tal_workqueue_create(uint16_t capacity, const THREAD_CFG_S& cfg, WORKQUEUE_HANDLE& out) {
+    return workqueue_create(capacity, cfg, nullptr, nullptr, out);
 }
 
 int workqueue_post(const WORKQUEUE_HANDLE& queue, WORK_S work, PLACE place) {

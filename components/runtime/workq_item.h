@@ -6,6 +6,11 @@
 
 #include "runtime/workq.h"
 
+// As tal_workqueue_create, with hooks that run in the thread before its first
+// and after its last work.
+int workqueue_create(uint16_t capacity, const THREAD_CFG_S& cfg, std::function<void()> enter,
+                     std::function<void()> exit, WORKQUEUE_HANDLE& out);
+
 struct WORK_S {
     WORKQ_CB run;                    // empty once cancelled
     const void* data = nullptr;      // the caller's mark
