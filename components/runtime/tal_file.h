@@ -162,8 +162,6 @@ inline bool uf_is_exist(const std::string& path) {
 // ---- And once more under the names that some modules use.
 constexpr auto uf_file_open = uf_open;
 constexpr auto uf_file_close = uf_close;
-constexpr auto uf_file_read = uf_read;
-constexpr auto uf_file_write = uf_write;
 constexpr auto uf_file_seek = uf_seek;
 constexpr auto uf_file_tell = uf_tell;
 constexpr auto uf_file_flush = uf_flush;
@@ -173,3 +171,10 @@ constexpr auto uf_file_delete = uf_delete;
 constexpr auto uf_file_access = uf_access;
 constexpr auto uf_file_size = uf_get_size;
 constexpr auto uf_file_is_exist = uf_is_exist;
+// These two are functions so that arrays turn into spans.
+inline int uf_file_read(FILE* file, std::span<uint8_t> buffer) {
+    return uf_read(file, buffer);
+}
+inline int uf_file_write(FILE* file, std::span<const uint8_t> data) {
+    return uf_write(file, data);
+}

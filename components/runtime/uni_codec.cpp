@@ -3,6 +3,8 @@
 #include <mbedtls/base64.h>
 #include <zlib.h>
 
+#include <algorithm>
+
 #include "runtime/types.h"
 
 void uni_md5_digest_init(mbedtls_md5_context& ctx) {
@@ -38,6 +40,10 @@ std::string uni_base64_encode(std::span<const uint8_t> data) {
 }
 
 int uni_base64_decode(std::string_view text, std::vector<uint8_t>& out) {
+    // The library would drop the rest of a text that was cut off.
+    const auto is_space = [](char c) { return c == ' ' || c == '\r' || c == '\n'; };
+    if ((text.size() - size_t(std::ranges::count_if(text, is_space))) % 4 != 0)
+        return OPRT_INVALID_PARM;
     std::vector<uint8_t> bytes(text.size() / 4 * 3 + 3);
     size_t size = 0;
     const int ret = mbedtls_base64_decode(bytes.data(), bytes.size(), &size, bytes_of(text).data(),
