@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "gw_cntl/dp_types.h"
+#include "runtime/types.h"
 
 struct DP_MEMBER_S;
 
