@@ -44,8 +44,8 @@ inline bool uni_fs_is_exist(const std::string& path) {
 }
 // One level: a missing parent is a failure. An existing path is none.
 inline int uni_fs_mkdir(const std::string& path) {
-    if (uni_fs_is_exist(path)) return 0;
     const int ret = rori_hal_fs_mkdir(path);
+    if (ret != 0 && errno == EEXIST) return 0;
     if (ret != 0) PR_ERR("mkdir fail:%d, path:%s", ret, path.c_str());
     return ret;
 }

@@ -92,7 +92,9 @@ int tal_net_bind(int fd, uint32_t ip, uint16_t port) {
 }
 
 int uni_net_bind_str(int fd, const char* ip, uint16_t port) {
-    return tal_net_bind(fd, ip ? tal_net_str2addr(ip) : INADDR_ANY, port);
+    in_addr addr{htonl(INADDR_ANY)};
+    if (ip && !::inet_aton(ip, &addr)) return OPRT_INVALID_PARM;
+    return tal_net_bind(fd, ntohl(addr.s_addr), port);
 }
 
 int tal_net_connect(int fd, uint32_t ip, uint16_t port) {

@@ -18,7 +18,7 @@ int tal_net_socket_create(bool udp);
 int tal_net_close(int fd);
 // With an address, also stays on the interface that has it.
 int tal_net_bind(int fd, uint32_t ip, uint16_t port);
-int uni_net_bind_str(int fd, const char* ip, uint16_t port);  // null: any address
+int uni_net_bind_str(int fd, const char* ip, uint16_t port);  // null: any address; -2: none
 int tal_net_connect(int fd, uint32_t ip, uint16_t port);
 int tal_net_listen(int fd, int backlog);
 int tal_net_accept(int fd, uint32_t& ip, uint16_t& port);

@@ -104,7 +104,8 @@ uint64_t tal_system_get_millisecond() {
     return static_cast<uint64_t>(plat_now_ms());
 }
 
-int tal_system_get_free_heap_size() {
+// Weak: a program whose board can tell defines its own, beside its wired port.
+[[gnu::weak]] int tal_system_get_free_heap_size() {
     return -1;
 }
 

@@ -110,6 +110,7 @@ TEST(Net, SendsDatagrams) {
     ASSERT_EQ(tal_net_bind(a, LOOPBACK, 0), 0);
     ASSERT_EQ(tal_net_bind(b, LOOPBACK, 0), 0);
     EXPECT_EQ(tal_net_set_broadcast(a), 0);
+    EXPECT_EQ(uni_net_bind_str(a, "eth0", 0), -2);
     EXPECT_EQ(tal_net_send_to(a, bytes_of("hi"), LOOPBACK, port_of(b)), 2);
     std::array<uint8_t, 8> buffer{};
     uint32_t ip = 0;

@@ -1,9 +1,11 @@
 #include "runtime/uni_time.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "runtime/event_bus.h"
 #include "runtime/plat_clock.h"
+#include "runtime/tal_log.h"
 
 namespace {
 int64_t fake_now_ms = 5'000;
@@ -102,6 +104,17 @@ TEST(Time, AddsZoneAndTheSummerHourOfTheAskedDate) {
     ASSERT_EQ(uni_set_time_zone("-05:00"), 0);
     ASSERT_EQ(uni_sum_time_get(3600, tm), 0);
     EXPECT_EQ(text_of(tm), "1969-12-31 20:00:00/3");
+}
+
+TEST(Time, StartsTheLogThatShowsIt) {
+    ASSERT_EQ(rori_base_utilities_init(), 0);
+    ASSERT_EQ(rori_base_utilities_init(), 0);
+    ASSERT_EQ(uni_set_time_zone("+08:00"), 0);
+    ASSERT_EQ(uni_time_set(MARCH_2024, true), 0);
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(tal_log_print(LOG_LEVEL_DEBUG, "a/gw.c", 42, "hello"), 0);
+    EXPECT_THAT(testing::internal::GetCapturedStdout(),
+                testing::MatchesRegex("\\[03-01 08:00:00 RORI D\\].*\\[gw.c:42\\] hello\r\n"));
 }
 
 TEST(Time, KeepsSixSummers) {
