@@ -4,12 +4,11 @@
 #include <mbedtls/hkdf.h>
 #include <mbedtls/md.h>
 #include <mbedtls/sha256.h>
-#include <sys/random.h>
 
-#include <cerrno>
 #include <cstdlib>
 
 #include "runtime/types.h"
+#include "runtime/uni_random.h"
 
 namespace {
 
@@ -135,12 +134,7 @@ int rori_tls_rand_init() {
 }
 
 int rori_tls_random_get(std::span<uint8_t> buffer) {
-    while (!buffer.empty()) {
-        const ssize_t got = getrandom(buffer.data(), buffer.size(), 0);
-        if (got > 0) buffer = buffer.subspan(static_cast<size_t>(got));
-        // Without randomness no key is safe, and the call fails on no device.
-        if (got < 0 && errno != EINTR) abort();
-    }
+    uni_random_bytes(buffer);
     return OPRT_OK;
 }
 

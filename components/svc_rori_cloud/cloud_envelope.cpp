@@ -1,9 +1,10 @@
 #include "svc_rori_cloud/cloud_envelope.h"
 
 #include <algorithm>
-#include <ctime>
 
+#include "runtime/aes128.h"
 #include "runtime/types.h"
+#include "runtime/uni_time.h"
 #include "svc_rori_cloud/cloud_cipher.h"
 
 namespace {
@@ -12,14 +13,24 @@ constexpr size_t VERSION_SIZE = 3;
 constexpr size_t SERIAL_AT = 7;
 constexpr size_t SOURCE_AT = 11;
 
-using PACK = int (*)(const PROTOCOL_HEAD_S& head, std::string_view key, const std::string& text,
+struct MESSAGE_S {
+    uint32_t protocol;
+    std::string_view data;
+    std::string_view extra;
+};
+
+using PACK = int (*)(const PROTOCOL_HEAD_S& head, std::string_view key, const MESSAGE_S& message,
                      std::string& out);
 using OPEN = int (*)(std::string_view payload, std::string_view key, std::string& text);
 
-int pack_sealed(const PROTOCOL_HEAD_S& head, std::string_view key, const std::string& text,
+std::string print(const MESSAGE_S& message) {
+    return protocol_text(message.protocol, uni_time_get_posix(), message.data, message.extra);
+}
+
+int pack_sealed(const PROTOCOL_HEAD_S& head, std::string_view key, const MESSAGE_S& message,
                 std::string& out) {
     const std::string front = protocol_head(head);
-    const std::string sealed = cloud_seal(key, front, text);
+    const std::string sealed = cloud_seal(key, front, print(message));
     if (sealed.empty()) return OPRT_INVALID_PARM;
     out = front + sealed;
     return OPRT_OK;
@@ -30,14 +41,42 @@ int open_sealed(std::string_view payload, std::string_view key, std::string& tex
                       payload.substr(PROTOCOL_HEAD_SIZE), text);
 }
 
-int pack_clear(const PROTOCOL_HEAD_S& head, std::string_view /*key*/, const std::string& text,
+int pack_clear(const PROTOCOL_HEAD_S& head, std::string_view /*key*/, const MESSAGE_S& message,
                std::string& out) {
-    out = protocol_head({head.version, head.serial, 1}) + text;
+    out = protocol_head({head.version, head.serial, 1}) + print(message);
     return OPRT_OK;
 }
 
 int open_clear(std::string_view payload, std::string_view /*key*/, std::string& text) {
     text = payload.substr(PROTOCOL_HEAD_SIZE);
+    return OPRT_OK;
+}
+
+int pack_block(const PROTOCOL_HEAD_S& head, std::string_view key, const MESSAGE_S& message,
+               std::string& out) {
+    const std::string text = protocol_with_time(message.data, uni_time_get_posix());
+    if (text.empty()) return OPRT_COM_ERROR;
+    if (key.size() != AES128_BLOCK) return OPRT_INVALID_PARM;
+    std::vector<uint8_t> sealed;
+    const int ret = aes128_ecb_encode(bytes_of(text), sealed, bytes_of(key).first<AES128_BLOCK>());
+    if (ret == OPRT_OK) out = protocol_head(head) + std::string(text_of(sealed));
+    return ret;
+}
+
+int open_block(std::string_view payload, std::string_view key, std::string& text) {
+    if (key.size() != AES128_BLOCK) return OPRT_INVALID_PARM;
+    std::vector<uint8_t> opened;
+    const int ret = aes128_ecb_decode(bytes_of(payload.substr(PROTOCOL_HEAD_SIZE)), opened,
+                                      bytes_of(key).first<AES128_BLOCK>());
+    if (ret != OPRT_OK) return ret;
+    // Devices pad in their own ways: the object is what counts.
+    const std::string_view all = text_of(opened);
+    const size_t first =
+        std::ranges::find_if(all, [](char c) { return c >= '!' || c < 0; }) - all.begin();
+    const size_t last = all.rfind('}');
+    if (first >= all.size() || all[first] != '{' || last == std::string_view::npos || last < first)
+        return OPRT_COM_ERROR;
+    text = all.substr(first, last - first + 1);
     return OPRT_OK;
 }
 
@@ -53,6 +92,7 @@ constexpr FORMAT_S FORMATS[] = {
     {"2.1", PROTOCOL_CMD_CLOUD, pack_sealed, open_sealed},
     {"2.2", PROTOCOL_CMD_CLOUD, pack_sealed, open_sealed},
     {"2.3", PROTOCOL_CMD_CLOUD, pack_sealed, open_sealed},
+    {"3.3", PROTOCOL_CMD_LAN, pack_block, open_block},
     {"3.4", PROTOCOL_CMD_LAN, pack_clear, open_clear},
     {"3.5", PROTOCOL_CMD_LAN, pack_clear, open_clear},
 };
@@ -74,15 +114,17 @@ uint32_t get_be32(std::string_view from, size_t at) {
     return value;
 }
 
-// The members of a JSON object, without its braces.
-std::string_view members(std::string_view object) {
-    const size_t first = object.find('{');
-    const size_t last = object.rfind('}');
-    if (first == std::string_view::npos || last == std::string_view::npos || last < first)
-        return {};
-    object = object.substr(first + 1, last - first - 1);
-    const size_t begin = object.find_first_not_of(" \t\r\n");
-    return begin == std::string_view::npos ? std::string_view{} : object.substr(begin);
+constexpr std::string_view BLANKS = " \t\r\n";
+
+// The members of a JSON object, without its braces; false when it is none.
+bool members(std::string_view object, std::string_view& inner) {
+    const size_t first = object.find_first_not_of(BLANKS);
+    const size_t last = object.find_last_not_of(BLANKS);
+    if (first == std::string_view::npos || last == first) return false;
+    if (object[first] != '{' || object[last] != '}') return false;
+    inner = object.substr(first + 1, last - first - 1);
+    inner.remove_prefix(std::min(inner.find_first_not_of(BLANKS), inner.size()));
+    return true;
 }
 
 }  // namespace
@@ -92,12 +134,21 @@ std::string protocol_text(uint32_t protocol, int64_t posix_s, std::string_view d
     std::string text = "{\"protocol\":" + std::to_string(protocol) +
                        ",\"t\":" + std::to_string(posix_s) + ",\"data\":";
     text += data;
-    if (const std::string_view more = members(extra); !more.empty()) {
+    if (std::string_view more; members(extra, more) && !more.empty()) {
         text += ',';
         text += more;
     }
     text += '}';
     return text;
+}
+
+std::string protocol_with_time(std::string_view object, int64_t posix_s) {
+    std::string_view inner;
+    if (!members(object, inner)) return {};
+    std::string text = "{";
+    text += inner;
+    if (!inner.empty()) text += ',';
+    return text + "\"t\":" + std::to_string(posix_s) + "}";
 }
 
 std::string protocol_head(const PROTOCOL_HEAD_S& head) {
@@ -114,8 +165,7 @@ int rori_pack_special_protocol_data(int cmd_type, std::string_view version, std:
     if (data.empty()) return OPRT_INVALID_PARM;
     const FORMAT_S* format = find_format(cmd_type, version);
     if (!format) return OPRT_COM_ERROR;
-    return format->pack({std::string(version), serial, source}, key,
-                        protocol_text(protocol, time(nullptr), data, extra), out);
+    return format->pack({std::string(version), serial, source}, key, {protocol, data, extra}, out);
 }
 
 int rori_pack_protocol_data(int cmd_type, std::string_view version, std::string_view data,

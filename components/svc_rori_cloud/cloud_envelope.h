@@ -58,4 +58,6 @@ int rori_parse_special_protocol_data(int cmd_type, std::string_view version,
 // The steps of packing, for a sender that sets the time or the IV itself.
 std::string protocol_text(uint32_t protocol, int64_t posix_s, std::string_view data,
                           std::string_view extra = {});
+// The JSON object with "t" as its last member; empty when it is no object.
+std::string protocol_with_time(std::string_view object, int64_t posix_s);
 std::string protocol_head(const PROTOCOL_HEAD_S& head);

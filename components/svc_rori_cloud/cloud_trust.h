@@ -28,6 +28,9 @@ int rori_tls_learn_ca(std::span<const std::string> ders);
 // Trusts a certificate for the connections of `ctx`. -1: no certificate.
 int rori_tls_add_ca_cert(SSL_CTX* ctx, std::string_view der);
 
+// A text of the configuration's object "rori"."cloud": "url", "ca" or "env".
+std::string cloud_setting(const char* name, std::string_view fallback = {});
+
 std::string rori_tls_ca_file();                     // path, for curl and Paho
 void rori_tls_cert_refused(std::string_view host);  // calls the handler
 

@@ -12,14 +12,20 @@
 #include <string_view>
 #include <vector>
 
+// What to do when the server's certificate is refused; the request fails anyway
+// unless the second try of `fetch_ca` succeeds.
+enum class BAD_CERT_E {
+    fetch_ca,  // another host: fetch its CA from the cloud, try once more
+    tell,      // the cloud itself: call the handler of rori_tls_init
+    nothing    // a request that this handler makes
+};
+
 struct HTTPS_REQUEST_S {
     std::string method = "GET";
     std::string url;
     std::vector<std::string> headers;  // "Name: value"
     std::string_view body;
-    // A refused certificate of the cloud itself is told to the handler of
-    // rori_tls_init; for another host its CA is fetched once.
-    bool own_cloud = false;
+    BAD_CERT_E bad_cert = BAD_CERT_E::fetch_ca;
 };
 struct HTTPS_ANSWER_S {
     int status = 0;
@@ -36,9 +42,10 @@ int http_inf_put_file(std::string_view url, const std::vector<std::string>& head
 using HTTPS_BLOCK_CB =
     std::function<int(int64_t total, int64_t offset, std::string_view data, size_t& remain)>;
 
-// Downloads `total` bytes in blocks of at most `max_block`. A broken transfer
-// goes on from where it was, and ends with -1 after 180 s without a byte.
-// `digest`: 32 bytes, to be compared by the caller before the file is used.
+// Downloads a file of `total` bytes (0: as the server says) in blocks of at most
+// `max_block`. A broken transfer goes on from where it was, and ends with -1
+// after 180 s without progress. `digest`: 32 bytes, for the caller to compare
+// before the file is used.
 int iot_httpc_download_file(std::string_view url, size_t max_block, const HTTPS_BLOCK_CB& take,
                             int64_t total, std::string_view key, std::string& digest);
 

@@ -6,12 +6,16 @@
 //   connecting   no login or connect failed                  waiting 1, 2, 4 .. 60 s
 //   connecting   connected and subscribed                    up
 //   up           lost, reconnect                             connecting
+//   up           lost within 5 s                             waiting
 //   waiting      time over, wake                             connecting
 //   any          stop                                        stopped
 //
 // Every method may be called from any thread, also from a callback of this
 // client, and none waits for the network. The broker's certificate and host
 // name are always checked.
+//
+// The wait grows with each failure, up to a quarter longer at random, and begins
+// at 1 s again once a session has lasted a minute.
 //
 // Callbacks run one at a time on the client's queue `name`, except the ends of
 // publishes: those run on `name`_ack, so that a callback may wait for them.

@@ -58,6 +58,20 @@ TEST(CloudEnvelope, LeavesLanMessagesReadable) {
     EXPECT_EQ(text, wire.substr(15));
 }
 
+TEST(CloudEnvelope, EncryptsCommandsForOlderLanDevices) {
+    std::string wire;
+    ASSERT_EQ(rori_pack_protocol_data("3.3", R"({"dps":{"1":true}})", 5, 0x1234, 0, LOCAL, wire),
+              0);
+    EXPECT_EQ(cloud_hex(wire.substr(0, 15)), "332e33000000000000123400000000");
+    EXPECT_EQ((wire.size() - 15) % 16, 0U);
+    std::string text;
+    ASSERT_EQ(rori_parse_protocol_data("3.3", wire, LOCAL, text), 0);
+    EXPECT_TRUE(text.starts_with(R"({"dps":{"1":true},"t":)")) << text;
+    EXPECT_NE(rori_parse_protocol_data("3.3", wire, "OtherKey01234567", text), 0);
+    EXPECT_NE(rori_parse_protocol_data("3.3", wire.substr(0, 20), LOCAL, text), 0);
+    EXPECT_EQ(rori_pack_protocol_data("3.3", "7", 5, 1, 0, LOCAL, wire), -1);
+}
+
 TEST(CloudEnvelope, OpensOnlyWholeMessagesOfItsOwnRoad) {
     std::string wire;
     ASSERT_EQ(

@@ -1,0 +1,27 @@
+// A device OS that refuses nothing, knows nothing and never resets.
+#include "runtime/types.h"
+#include "svc_rori_cloud/needs.h"
+
+int gw_unactive(const GW_RESET_REQ_S&) {
+    return OPRT_OK;
+}
+
+int rori_devos_get_upgrade_cmd_allow() {
+    return 0;
+}
+
+int rori_devos_health_add_node(uint32_t, uint32_t, std::function<bool()>, std::function<void()>) {
+    return 0;
+}
+
+std::optional<STRIDE_INFO_S> rori_devos_stride_get_info() {
+    return std::nullopt;
+}
+
+std::optional<DEVOS_ACTIVE_API_S> rori_devos_get_active_api() {
+    return std::nullopt;
+}
+
+int get_last_reset_region(std::string&) {
+    return OPRT_NOT_FOUND;
+}
