@@ -14,10 +14,14 @@ namespace {
 // `count` bool DPs with the ids from 1 on.
 std::string bools(int count) {
     std::string text = "[";
-    for (int id = 1; id <= count; ++id)
-        text += (id > 1 ? "," : "") + (R"({"id":)" + std::to_string(id)) +
-                R"(,"mode":"rw","property":{"type":"bool"}})";
-    return text + "]";
+    for (int id = 1; id <= count; ++id) {
+        if (id > 1) text += ',';
+        text += R"({"mode":"rw","property":{"type":"bool"},"id":)";
+        text += std::to_string(id);
+        text += '}';
+    }
+    text += ']';
+    return text;
 }
 
 TEST(DpModel, ReadsTheSchema) {
