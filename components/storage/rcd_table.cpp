@@ -424,7 +424,7 @@ int RcdTable::store(RCD_IMAGE_S& image, uint32_t rcd_max, RCD_KEEP_E keep) {
     if (!rcd_image_is_whole(image)) {
         RCD_IMAGE_S spare;
         const int ret = load_backup(spare);
-        if (ret != 0 && !rcd_image_unusable(ret)) return ret;
+        if (ret != 0 && !rcd_image_unusable(ret)) return OPRT_RCD_WRITE_FAILED;
         rcd_image_mend(image, spare);
     }
     image = rcd_image_pack(image, rcd_max, keep);
