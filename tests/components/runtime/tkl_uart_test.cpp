@@ -23,7 +23,8 @@ protected:
         ASSERT_EQ(::grantpt(far_end), 0);
         ASSERT_EQ(::unlockpt(far_end), 0);
         for (uint16_t number = 31; number > 15 && link.empty(); --number) {
-            const std::string name = "/dev/ttyUSB" + std::to_string(number);
+            std::string name = "/dev/ttyUSB";
+            name += std::to_string(number);
             if (::symlink(::ptsname(far_end), name.c_str()) == 0) link = name;
             port = tkl_uart_port(1, number);
         }
