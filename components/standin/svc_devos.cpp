@@ -1,10 +1,6 @@
-// A device OS that refuses nothing, knows nothing and never resets.
+// A device OS that refuses nothing and knows nothing.
 #include "runtime/types.h"
 #include "svc_rori_cloud/needs.h"
-
-int gw_unactive(const GW_RESET_REQ_S&) {
-    return OPRT_OK;
-}
 
 int rori_devos_get_upgrade_cmd_allow() {
     return 0;

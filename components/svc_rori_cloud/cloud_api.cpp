@@ -2,6 +2,7 @@
 
 #include <curl/curl.h>
 
+#include <atomic>
 #include <cstdlib>
 #include <mutex>
 #include <vector>
@@ -11,6 +12,7 @@
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"
 #include "runtime/uni_time.h"
+#include "runtime/workq.h"
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "svc_rori_cloud/cloud_envelope.h"
 #include "svc_rori_cloud/cloud_trust.h"
@@ -285,6 +287,16 @@ int http_iot_dns_get_cloud_url() {
     }
     set_clock(answer.get());
     return keep_urls(urls);
+}
+
+void cloud_urls_refresh() {
+    static std::atomic<bool> is_asking = false;
+    if (is_asking.exchange(true)) return;
+    const int ret = tal_workq_schedule(WORKQ_SYSTEM, [] {
+        (void)http_iot_dns_get_cloud_url();  // whoever needs the answer asks again
+        is_asking = false;
+    });
+    if (ret != OPRT_OK) is_asking = false;
 }
 
 int http_get_url_ca(JSON_PTR& result, std::string_view url) {

@@ -204,3 +204,29 @@ int rori_parse_special_protocol_data(int cmd_type, std::string_view version,
                                      std::string& text) {
     return rori_parse_protocol_data(cmd_type, version, payload, key, text);
 }
+
+bool ReplayWindow::accept(uint32_t source, uint32_t serial) {
+    constexpr size_t SOURCE_MAX = 5;
+    constexpr uint32_t BITS = 64;
+    const auto it = std::ranges::find(sources_, source, &SOURCE_S::source);
+    if (it == sources_.end()) {
+        if (sources_.size() == SOURCE_MAX) sources_.erase(sources_.begin());
+        sources_.push_back({source, serial, 0});
+        return true;
+    }
+    SOURCE_S& known = *it;
+    if (serial > known.highest) {
+        const uint32_t step = serial - known.highest;
+        known.below = step < BITS ? known.below << step : 0;
+        if (step <= BITS) known.below |= uint64_t{1} << (step - 1);
+        known.highest = serial;
+    } else {
+        const uint32_t back = known.highest - serial;
+        if (back == 0 || back > BITS) return false;
+        const uint64_t bit = uint64_t{1} << (back - 1);
+        if (known.below & bit) return false;
+        known.below |= bit;
+    }
+    std::rotate(it, it + 1, sources_.end());
+    return true;
+}

@@ -17,6 +17,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 constexpr int PROTOCOL_CMD_LAN = 0;
 constexpr int PROTOCOL_CMD_CLOUD = 1;
@@ -61,3 +62,20 @@ std::string protocol_text(uint32_t protocol, int64_t posix_s, std::string_view d
 // The JSON object with "t" as its last member; empty when it is no object.
 std::string protocol_with_time(std::string_view object, int64_t posix_s);
 std::string protocol_head(const PROTOCOL_HEAD_S& head);
+
+// Tells messages that were received before. Senders draw a serial and send in
+// two steps, so messages may overtake each other: of each of the last 5 sources
+// the newest 65 serials are told apart, older ones count as received. A sender
+// that starts anew takes a new source and may begin at any serial.
+class ReplayWindow final {
+public:
+    bool accept(uint32_t source, uint32_t serial);  // false: was here before
+
+private:
+    struct SOURCE_S {
+        uint32_t source;
+        uint32_t highest;
+        uint64_t below;  // bit n: serial highest - 1 - n was here
+    };
+    std::vector<SOURCE_S> sources_;  // the one heard last stands last
+};

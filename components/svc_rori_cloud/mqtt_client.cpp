@@ -458,6 +458,10 @@ bool MqttClient::is_up() const {
     return st_->session != nullptr;
 }
 
+bool MqttClient::is_blocked() const {
+    return tal_workqueue_check_blocked(st_->queue);
+}
+
 void MqttClient::subscribe(std::string_view topic, int qos, MQTT_MESSAGE_CB receiver) {
     {
         const std::lock_guard lock(st_->mtx);

@@ -73,6 +73,9 @@ public:
     void reconnect();  // drops the session and connects anew; nothing while stopped
     void wake();       // ends a wait between two attempts
     bool is_up() const;
+    // For a health check: no job was taken from the queue since the last call,
+    // although some wait.
+    bool is_blocked() const;
 
     // Kept until `unsubscribe`, whatever happens to the session. A topic that
     // is known gets the new receiver. Wildcards are allowed.

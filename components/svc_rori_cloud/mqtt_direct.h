@@ -16,5 +16,5 @@ int rori_svc_mqtt_direct_reg_cb(MQTT_DIRECT_CB on_activation);
 // Asks the cloud for its URLs, then connects: waits for that answer, as HTTPS
 // requests do. 0 at once when it is started; else the request's code.
 int rori_svc_mqtt_direct_start();
-void rori_svc_mqtt_direct_stop();  // soon, on "wq_system"
+void rori_svc_mqtt_direct_stop();  // does not wait for the session to end
 int rori_svc_mqtt_direct_is_connected();

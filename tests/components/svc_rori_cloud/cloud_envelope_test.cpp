@@ -98,4 +98,42 @@ TEST(CloudEnvelope, OpensOnlyWholeMessagesOfItsOwnRoad) {
     EXPECT_EQ(rori_pack_protocol_data(1, "2.3", "{}", 5, 1, 1, "short", lan), -2);
 }
 
+TEST(ReplayWindow, TakesEachMessageOnce) {
+    const struct {
+        const char* what;
+        uint32_t source;
+        uint32_t serial;
+        bool accepted;
+    } steps[] = {
+        {"first", 1, 100, true},
+        {"again", 1, 100, false},
+        {"overtook another", 1, 102, true},
+        {"overtaken", 1, 101, true},
+        {"overtaken again", 1, 101, false},
+        {"far ahead", 1, 165, true},
+        {"63 back, here before", 1, 102, false},
+        {"64 back, here before", 1, 101, false},
+        {"61 back, new", 1, 104, true},
+        {"65 back", 1, 100, false},
+        {"64 ahead", 1, 229, true},
+        {"64 back, was the highest", 1, 165, false},
+        {"very far ahead", 1, 4000000000, true},
+        {"all marks gone", 1, 3999999999, true},
+        {"restarted sender", 2, 5, true},
+        {"third source", 3, 5, true},
+        {"fourth source", 4, 5, true},
+        {"fifth source", 5, 5, true},
+        {"the first still counts", 1, 4000000000, false},
+        {"heard again, so no longer the oldest", 1, 4000000001, true},
+        {"sixth source, takes the place of the second", 6, 5, true},
+        {"the first still counts", 1, 4000000001, false},
+        {"the second is forgotten", 2, 5, true},
+    };
+    ReplayWindow window;
+    for (const auto& s : steps) {
+        SCOPED_TRACE(s.what);
+        EXPECT_EQ(window.accept(s.source, s.serial), s.accepted);
+    }
+}
+
 }  // namespace
