@@ -171,4 +171,24 @@ TEST_F(DpCodec, RefusesUnsoundSchemas) {
     }
 }
 
+TEST_F(DpCodec, TellsSizesOfSchemas) {
+    const JSON_PTR lamp(cJSON_Parse(LAMP)), points(cJSON_Parse(POINTS));
+    const cJSON* members = cJSON_GetObjectItem(lamp.get(), "properties");
+    uint32_t size = 0;
+    EXPECT_EQ(rori_dp_struct_size(members, size), 0);
+    EXPECT_EQ(size, 26u);
+    EXPECT_EQ(rori_dp_array_elem_size(points.get(), size), 0);
+    EXPECT_EQ(size, 8u);
+
+    const auto type_of = [&](const char* name) {
+        return cJSON_GetObjectItem(cJSON_GetObjectItem(members, name), "typeSpec");
+    };
+    EXPECT_EQ(rori_dp_basic_size(type_of("name")), 6u);
+    EXPECT_EQ(rori_dp_basic_size(type_of("on")), 4u);
+    EXPECT_EQ(rori_dp_basic_size(type_of("tab")), 0u);
+    EXPECT_TRUE(rori_dp_is_basic_type("bitmap"));
+    EXPECT_FALSE(rori_dp_is_basic_type("array"));
+    EXPECT_FALSE(rori_dp_is_basic_type("date"));
+}
+
 }  // namespace

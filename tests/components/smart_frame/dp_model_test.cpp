@@ -6,7 +6,7 @@
 #include "smart_frame/dp_value.h"
 
 int get_mqc_conn_stat() {
-    return 0;
+    return 0;  // no cloud in this test
 }
 
 namespace {
