@@ -72,7 +72,7 @@ int open_block(std::string_view payload, std::string_view key, std::string& text
     // Devices pad in their own ways: the object is what counts.
     const std::string_view all = text_of(opened);
     const size_t first =
-        std::ranges::find_if(all, [](char c) { return c >= '!' || c < 0; }) - all.begin();
+        std::ranges::find_if(all, [](uint8_t c) { return c >= '!'; }) - all.begin();
     const size_t last = all.rfind('}');
     if (first >= all.size() || all[first] != '{' || last == std::string_view::npos || last < first)
         return OPRT_COM_ERROR;
