@@ -152,6 +152,12 @@ int SimpleKv::fuzzy_read(std::string_view prefix, int& index, std::string& value
 
 // --- changing -----------------------------------------------------------------
 
+// The bytes that go with the index. A file cut short from outside is left to
+// the next start, which has the backup.
+bool SimpleKv::read_areas(KV_IMAGE_S& image) const {
+    return read_file(file_, image.bytes) == 0 && image.bytes.size() >= KV_HD_SIZE;
+}
+
 // Replaces the file by the image.
 int SimpleKv::store(KV_IMAGE_S& image) {
     kv_seal(image);
@@ -176,7 +182,7 @@ int SimpleKv::write(std::string_view key, std::string_view value) {
     if (holds(kv_find(index_, key), data)) return 0;
 
     KV_IMAGE_S image{index_, {}};
-    if (read_file(file_, image.bytes) != 0) return KVS_WRITE_FAILED;
+    if (!read_areas(image)) return KVS_WRITE_FAILED;
     if (!kv_put(image, key, data)) {
         PR_ERR("No Available Space %zu %zu!!", index_.slots.size(), KV_SLOTS_MAX);
         return KVS_FULL;
@@ -195,7 +201,7 @@ int SimpleKv::remove_if(Match match) {
         found = true;
     }
     if (!found) return 0;
-    return read_file(file_, image.bytes) == 0 ? store(image) : KVS_WRITE_FAILED;
+    return read_areas(image) ? store(image) : KVS_WRITE_FAILED;
 }
 
 int SimpleKv::remove(std::string_view key) {
@@ -210,7 +216,7 @@ int SimpleKv::fuzzy_remove(std::string_view prefix) {
 int SimpleKv::rebuild() {
     const std::lock_guard lock(mtx_);
     KV_IMAGE_S image{index_, {}};
-    if (read_file(file_, image.bytes) != 0) return KVS_WRITE_FAILED;
+    if (!read_areas(image)) return KVS_WRITE_FAILED;
     kv_compact(image);
     const int ret = store(image);
     if (ret == 0) (void)sys_start_timer(timer_, REBUILD_BACKUP_MS, TIMER_ONCE);
@@ -234,7 +240,7 @@ void SimpleKv::dump() {
     PR_TRACE("index\t\t valid\t\t key\t\t size\t\t start\t\t datalen\t\t crc32");
     for (size_t i = 0; i < index.slots.size(); i++) {
         const MAG_REC_S& slot = index.slots[i];
-        PR_TRACE("%zu\t\t %u\t\t %s\t\t %u\t\t 0x%X\t\t %u\t\t %u", i, slot.valid, slot.key,
+        PR_TRACE("%zu\t\t %u\t\t %.32s\t\t %u\t\t 0x%X\t\t %u\t\t %u", i, slot.valid, slot.key,
                  slot.size, slot.start, slot.datalen, slot.crc32);
     }
 }

@@ -52,6 +52,7 @@ private:
     int load_best(KV_IMAGE_S& image, bool& changed) const;
     int read_slot(const MAG_REC_S& slot, std::string& value) const;
     bool holds(const MAG_REC_S* slot, std::span<const uint8_t> data) const;
+    bool read_areas(KV_IMAGE_S& image) const;
     int store(KV_IMAGE_S& image);
     template <class Match>
     int remove_if(Match match);

@@ -66,6 +66,21 @@ bool read_index(std::span<const uint8_t> file, KV_INDEX_S& index) {
     return true;
 }
 
+// One flipped bit turns version 2 into 0, whose values count as plain: they
+// would be encrypted a second time. The checksum tells the two apart.
+bool mend_version(std::vector<uint8_t>& file) {
+    DATA_HD_S hd;
+    if (file.size() < KV_HD_SIZE) return false;
+    std::memcpy(&hd, file.data(), sizeof hd);
+    if (hd.version != 0 || hd.data_hd_size != KV_HD_SIZE) return false;
+    uint8_t& version = file[offsetof(DATA_HD_S, version)];
+    version = DATA_HD_S().version;
+    KV_INDEX_S index;
+    if (read_index(file, index)) return true;
+    version = 0;
+    return false;
+}
+
 // One area behind the other, none larger than a value can need: only then may
 // slots be used again.
 bool is_in_order(const KV_INDEX_S& index) {
@@ -91,6 +106,7 @@ MAG_REC_S* slot_with_room(KV_INDEX_S& index, MAG_REC_S* own, size_t datalen) {
 bool kv_image_load(std::vector<uint8_t> file, const STORE_KEY& key, KV_IMAGE_S& image,
                    bool& changed) {
     KV_IMAGE_S read;
+    if (mend_version(file)) changed = true;
     if (!read_index(file, read.index)) return false;
     if (read.index.hd.version < 2 || is_old(read.index.hd) || !is_in_order(read.index)) {
         image = kv_upgrade(file, read.index, key);

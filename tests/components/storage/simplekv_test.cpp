@@ -261,6 +261,8 @@ TEST_F(SimpleKvFaultTest, FullDiskFailsTheWriteOnly) {
 
 TEST_F(SimpleKvFaultTest, WipedDataStayWiped) {
     const KV_PTR kv = open();
+    std::filesystem::resize_file(data, 10);
+    EXPECT_EQ(kv->write("a", "1"), KVS_WRITE_FAILED);
     std::filesystem::remove(data);
     EXPECT_EQ(kv->write("a", "1"), KVS_WRITE_FAILED);
     EXPECT_NE(kv->backup(), 0);
@@ -270,12 +272,13 @@ TEST_F(SimpleKvFaultTest, WipedDataStayWiped) {
 
 // --- damaged files -----------------------------------------------------------------
 
-enum DAMAGE_E { NONE, INDEX, VALUE_A, CUT_IN_A, CUT_HEADER, MISSING };
+enum DAMAGE_E { NONE, VERSION, INDEX, VALUE_A, CUT_IN_A, CUT_HEADER, MISSING };
 
 void damage(const std::string& path, DAMAGE_E how) {
     std::string file = file_text(path);
     if (how == MISSING) std::filesystem::remove(path);
     if (how == NONE || how == MISSING) return;
+    if (how == VERSION) file[4] ^= 2;
     if (how == INDEX) file[30] ^= 1;
     if (how == VALUE_A) file[28700] ^= 1;
     if (how == CUT_IN_A) file.resize(28705);
@@ -289,6 +292,7 @@ TEST_F(SimpleKvTest, DamageCostsNoMoreThanItMust) {
         VALUES left;
     } cases[] = {
         {NONE, MISSING, {{"a", "new a"}, {"b", "new b"}}},
+        {VERSION, NONE, {{"a", "new a"}, {"b", "new b"}}},
         {VALUE_A, NONE, {{"a", "old a"}, {"b", "new b"}}},
         {VALUE_A, VALUE_A, {{"b", "new b"}}},
         {VALUE_A, MISSING, {{"b", "new b"}}},
