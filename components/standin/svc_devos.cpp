@@ -6,10 +6,6 @@ int rori_devos_get_upgrade_cmd_allow() {
     return 0;
 }
 
-int rori_devos_health_add_node(uint32_t, uint32_t, std::function<bool()>, std::function<void()>) {
-    return 0;
-}
-
 std::optional<STRIDE_INFO_S> rori_devos_stride_get_info() {
     return std::nullopt;
 }

@@ -1,0 +1,5 @@
+// Commands of the cloud to the device OS: unactivate or reset the gateway, set
+// summer time, fetch settings again, tell the signal strength.
+#pragma once
+
+int rori_devos_mqc_init();  // by the device OS, once the gateway is active
