@@ -38,7 +38,8 @@ int check_header(const META_DATA_S& hd, std::span<const uint8_t> file) {
         PR_ERR("[ty_rcd] magic check fail 0x%X 0x%X", hd.magic, good.magic);
         return OPRT_RCD_DAMAGED;
     }
-    if (hd.rcd_max < hd.rcd_cnt || hd.metadata_size != metadata_size(hd.rcd_max)) {
+    if (hd.rcd_max == 0 || hd.rcd_max < hd.rcd_cnt ||
+        hd.metadata_size != metadata_size(hd.rcd_max)) {
         PR_ERR("[ty_rcd] rcd_max %u, rcd_cnt:%u,rcd size check fails.", hd.rcd_max, hd.rcd_cnt);
         return OPRT_RCD_DAMAGED;
     }

@@ -348,6 +348,12 @@ TEST_F(RcdTableTest, SurvivesFilesMadeToHarm) {
              hd.metadata_size = 64;
          },
          {}},
+        {"no table",
+         [](auto& hd, auto&) {
+             hd.rcd_max = hd.rcd_cnt = 0;
+             hd.metadata_size = 64;
+         },
+         {}},
         {"more records than room", [](auto& hd, auto&) { hd.rcd_cnt = 65; }, {}},
         {"offset behind the end", [](auto&, auto& rcd) { rcd.offset = 0xFFFFFFF0; }, only_b},
         {"offset in the header", [](auto&, auto& rcd) { rcd.offset = 0; }, only_b},
@@ -369,7 +375,11 @@ TEST_F(RcdTableTest, SurvivesFilesMadeToHarm) {
         hd.crc32 = uni_crc32(bytes_of(file).subspan(4, std::min(60 + 52 * hd.rcd_cnt, 3000u)));
         std::memcpy(&file[0], &hd.crc32, sizeof hd.crc32);
         put_file(db, file);
-        EXPECT_EQ(stored(), c.left);
+        const TABLE opened = open();
+        EXPECT_EQ(values(*opened), c.left);
+        EXPECT_EQ(opened->write("new", "value"), 0);
+        EXPECT_EQ(opened->save(), 0);
+        EXPECT_EQ(stored().size(), c.left.size() + 1);
     }
 }
 
