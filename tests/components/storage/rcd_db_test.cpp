@@ -94,6 +94,13 @@ TEST(RcdDb, ACopyGuardsAnUpdateOfSeveralRecords) {
     EXPECT_EQ(rcd_file_backup("t"), 0);
     EXPECT_EQ(rcd_file_backup_remove("t"), 0);
     EXPECT_EQ(rcd_file_backup_check("t"), OPRT_COM_ERROR);
+
+    // What was dropped doesn't come back by a copy left over.
+    EXPECT_EQ(rcd_file_backup("t"), 0);
+    EXPECT_EQ(rcd_db_drop("t"), 0);
+    EXPECT_EQ(rcd_db_create("t", AREA), 0);
+    EXPECT_EQ(rcd_file_backup_check("t"), OPRT_COM_ERROR);
+    EXPECT_EQ(rcd_entry_kv_read("t", "a", value), OPRT_NOT_FOUND);
 }
 
 TEST(RcdStore, SavesWhatNeverStopsChanging) {
