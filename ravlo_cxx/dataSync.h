@@ -129,18 +129,19 @@ private:
         bool persisted;  // stored in the database
     };
 
-    void load(const cJSON* list, const std::string& must_key);
+    void load(const cJSON* entry, const std::string& must_key, syncType kind, bool has_table);
     JSON_PTR load_stored(const std::string& name, const cJSON* value_dft, int mask);
     void create_table();
     void add(const std::string& name, bool must, int mask, int type, bool db, const cJSON* value);
     Element* find(const std::string& name);
+    static std::shared_ptr<const cJSON> copy(const cJSON* value);
     bool change(const std::string& name, Element& element, const cJSON* value, int source,
                 bool no_callback);
     void store(const std::string& name, const Element& element);
     bool request(const std::vector<std::string>& names, int driver);
-    std::string answer_read(const cJSON* items, double seq, int source);
-    std::string answer_update(const cJSON* items_dat, double seq, int source);
-    bool update(const cJSON* item, int source);
+    std::string answer_read(const cJSON* items, double answered, int source);
+    std::string answer_update(const cJSON* items_dat, double answered, int source);
+    bool update(const cJSON* value, int source);
 
     std::unique_ptr<sqlite3_cli_t> dbCli;  // none: nothing is persisted
     std::recursive_mutex mtx_;             // guards `elements` and the database
@@ -149,7 +150,6 @@ private:
     const DATASYNC_READ_CB read_cb;
     const DATASYNC_READY_CB ready_cb;
     const DATASYNC_SEND_CB send_cb;
-    const syncType kind_;
     const std::string dbTable;
     std::map<std::string, Element> elements;  // none comes or goes after the start
 };

@@ -8,10 +8,10 @@
 // and copy the pointer before each use:
 //   std::shared_ptr<Mqtt2> client(Mqtt2::create(...), Mqtt2::delLater);
 //
-// The callbacks run on the library's threads, which stand still meanwhile, and
-// may come before `create` returns. They may publish and remove the client;
-// all else they hand to another thread. Above all they must not use a data
-// store, whose callbacks publish.
+// The callbacks run on other threads, one at a time, while all MQTT traffic of
+// the process stands still, and may come before `create` returns. They may publish and remove the
+// client; all else they hand to another thread. Above all they must not use a data store, whose
+// callbacks publish.
 #pragma once
 
 #include <atomic>
@@ -54,8 +54,11 @@ private:
     Mqtt2(const std::string& uri, const std::vector<std::string>& topics, unsigned keepAlive_s,
           const std::string& clientId, STATUS_CB status, MESSAGE_CB message);
     ~Mqtt2();
+    bool hand_over(std::function<void()> job, bool is_last = false);
     void open();
     void connect();
+    void subscribe();
+    void give_up();
     void fail();
     void report(bool connected);
 

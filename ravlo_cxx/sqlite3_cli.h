@@ -6,6 +6,7 @@
 // No lock: the caller lets one thread at a time use a record.
 #pragma once
 
+#include <initializer_list>
 #include <memory>
 #include <span>
 #include <string>
@@ -34,6 +35,10 @@ std::unique_ptr<sqlite3_cli_t> sqlite3_cli_init(const std::string& path);
 
 // Starts again with an empty file.
 int sqlite3_cli_reinit(sqlite3_cli_t& cli);
+
+// Runs one statement that gives no rows, with the values in place of its `?`.
+bool sqlite3_cli_execute(sqlite3_cli_t& cli, const std::string& statement,
+                         std::initializer_list<std::string> values = {});
 
 // The table and its row, or neither.
 bool sqlite3_cli_create_table(sqlite3_cli_t& cli, const std::string& table,
