@@ -10,6 +10,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -35,9 +36,11 @@ using INI_CALLBACK =
     std::function<bool(std::string_view section, std::string_view key, std::string_view value)>;
 bool ini_browse(const INI_CALLBACK& callback, const std::string& file);
 
-// Sets or adds a key. False: the file can't be written and stays as it was.
-bool ini_puts(std::string_view section, std::string_view key, std::string_view value,
-              const std::string& file);
+// Sets or adds a key. Without a value it deletes the key, without a key the whole
+// section. False: a line feed in a text, or a file that can't be written and
+// stays as it was.
+bool ini_puts(std::string_view section, std::optional<std::string_view> key,
+              std::optional<std::string_view> value, const std::string& file);
 bool ini_putl(std::string_view section, std::string_view key, long value, const std::string& file);
 bool ini_putf(std::string_view section, std::string_view key, double value,
               const std::string& file);

@@ -142,6 +142,7 @@ Mqtt2::Mqtt2(const std::string& uri_, const std::vector<std::string>& topics_,
 Mqtt2::~Mqtt2() {
     // Once this has returned, no callback can come.
     if (MQTTAsync handle = client) MQTTAsync_destroy(&handle);
+    KIT_GOOD("断开MQTT成功");
     KIT_WARN("mqtt2 desconstructed!");
 }
 
@@ -150,11 +151,7 @@ void Mqtt2::delLater(Mqtt2* client) {
         KIT_FAIL("不存在mqtt连接");
         return;
     }
-    const auto remove = [client] {
-        delete client;
-        KIT_GOOD("断开MQTT成功");
-    };
-    if (!client->hand_over(remove, true)) KIT_FAIL("不要重复删除!");
+    if (!client->hand_over([client] { delete client; }, true)) KIT_FAIL("不要重复删除!");
 }
 
 // Gives the worker a job, the last one for this client when it is to be removed.
@@ -195,6 +192,9 @@ void Mqtt2::connect() {
     options.onFailure = LIBRARY::onConnectFailure;
     options.context = this;
 
+    // The library may still be busy with the lost connection. This waits for it,
+    // else it takes the new connect for the one that has failed.
+    (void)MQTTAsync_isConnected(client);
     state = CONNECTING;
     const int rc = MQTTAsync_connect(client, &options);
     if (rc == MQTTASYNC_SUCCESS) return;

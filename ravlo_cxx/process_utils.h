@@ -61,6 +61,7 @@ private:
     };
 
     PROGRAM_S* find(const std::string& program);
+    static pid_t start(const PROGRAM_S& program);
 
     std::vector<PROGRAM_S> programs_;
 };

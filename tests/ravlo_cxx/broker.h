@@ -1,0 +1,101 @@
+// A real broker for one test: own port, own folder, gone when the test ends.
+#pragma once
+
+#include <arpa/inet.h>
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <functional>
+#include <string>
+#include <thread>
+
+#include "ravlo_cxx/temp_dir.h"
+
+// Whether `ready` came true within ten seconds.
+inline bool eventually(const std::function<bool()>& ready) {
+    const auto until = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    while (!ready()) {
+        if (std::chrono::steady_clock::now() > until) return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return true;
+}
+
+class Broker final {
+public:
+    explicit Broker(const std::string& more_settings = "") : more_settings_(more_settings) {
+        // Another process may take the port before the broker has it.
+        for (int tries = 0; pid_ <= 0 && tries < 5; tries++) {
+            port_ = free_port();
+            start();
+        }
+    }
+    ~Broker() { stop(); }
+    Broker(const Broker&) = delete;
+    Broker& operator=(const Broker&) = delete;
+
+    std::string uri() const { return "tcp://127.0.0.1:" + port(); }
+    std::string port() const { return std::to_string(port_); }
+    std::string log() const { return file_text(dir_ / "log"); }
+
+    bool start() {
+        put_file(dir_ / "conf", "user root\nlistener " + port() +
+                                    " 127.0.0.1\nallow_anonymous true\nlog_type subscribe\n"
+                                    "log_type error\nlog_dest file " +
+                                    (dir_ / "log") + "\n" + more_settings_);
+        const std::string conf = dir_ / "conf";
+        pid_ = fork();
+        if (pid_ == 0) {
+            prctl(PR_SET_PDEATHSIG, SIGKILL);
+            execlp("mosquitto", "mosquitto", "-c", conf.c_str(), nullptr);
+            _exit(127);
+        }
+        const bool up = eventually([&] { return answers() || waitpid(pid_, nullptr, WNOHANG); });
+        if (up && waitpid(pid_, nullptr, WNOHANG) == 0) return true;
+        pid_ = 0;
+        return false;
+    }
+
+    void stop() {
+        if (pid_ <= 0) return;
+        kill(pid_, SIGKILL);
+        waitpid(pid_, nullptr, 0);
+        pid_ = 0;
+    }
+
+private:
+    static sockaddr_in address(uint16_t port) {
+        sockaddr_in at{};
+        at.sin_family = AF_INET;
+        at.sin_port = htons(port);
+        at.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        return at;
+    }
+
+    static uint16_t free_port() {
+        const int fd = socket(AF_INET, SOCK_STREAM, 0);
+        sockaddr_in at = address(0);
+        socklen_t size = sizeof(at);
+        bind(fd, reinterpret_cast<sockaddr*>(&at), size);
+        getsockname(fd, reinterpret_cast<sockaddr*>(&at), &size);
+        close(fd);
+        return ntohs(at.sin_port);
+    }
+
+    bool answers() const {
+        const int fd = socket(AF_INET, SOCK_STREAM, 0);
+        const sockaddr_in at = address(port_);
+        const int ret = connect(fd, reinterpret_cast<const sockaddr*>(&at), sizeof(at));
+        close(fd);
+        return ret == 0;
+    }
+
+    const std::string more_settings_;
+    TempDir dir_;
+    uint16_t port_ = 0;
+    pid_t pid_ = 0;
+};
