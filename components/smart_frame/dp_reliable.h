@@ -1,0 +1,20 @@
+// Reliable commands: a command to a sub-device is repeated until the device
+// reports the value.
+//
+// Twice after the device's own interval, then every 10 s, five times in all. A
+// newer command replaces the older one; a device that goes offline is left alone.
+#pragma once
+
+#include <cstdint>
+
+#include "smart_frame/dp_model.h"
+
+// Notes the value of a command; `repeat`: until it is reported. Called with the
+// device's mutex held.
+void dp_reliable_mark(DEV_CNTL_S& dev, DP_CNTL_S& dp, const OBJ_DP_S& value, bool repeat,
+                      int64_t now_ms);
+
+// Looks after the commands that wait, every 200 ms on "wq_highpri".
+void dp_reliable_check();
+
+int dp_reliable_init();  // starts the timer; by sf_init
