@@ -259,6 +259,19 @@ TEST_F(SimpleKvFaultTest, FullDiskFailsTheWriteOnly) {
     EXPECT_EQ(values(*open())["a"], "omega");
 }
 
+TEST_F(SimpleKvFaultTest, LackOfDescriptorsIsNoDamage) {
+    (void)open();  // its threads have what they need
+    rlimit limit{};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    const rlimit none{0, limit.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    KV_PTR kv;
+    EXPECT_NE(SimpleKv::open(dir.path(), KEY, kv), 0);
+    setrlimit(RLIMIT_NOFILE, &limit);
+    EXPECT_EQ(file_text(data), start);
+    EXPECT_EQ(values(*open()), BEFORE);
+}
+
 TEST_F(SimpleKvFaultTest, WipedDataStayWiped) {
     const KV_PTR kv = open();
     std::filesystem::resize_file(data, 10);
