@@ -22,6 +22,11 @@
 //
 // A test that links it belongs to `if(TARGET stand_in_cloud)`, since the
 // library is not built for the devices.
+//
+// In its directory lie, for who wants to change its answers:
+//   products/PRODUCT.json   schema of a product
+//   answers/API.json        result of an API that it does not know itself
+//   ca/HOST-PORT.pem        certificate that it hands out for another host
 #pragma once
 
 #include <cstdint>
@@ -37,6 +42,8 @@ struct CLOUD_OPTIONS_S {
     uint16_t api_port = 0;             // wanted at the first start; 0 or taken: any free one
     uint16_t mqtt_port = 0;
     std::function<void(std::string_view line)> tell;  // each request, command and report, one line
+    // Answers "/admin", for callers on this machine only.
+    std::function<std::string(const std::string& body)> admin;
 };
 
 // What a certificate of the cloud claims.
@@ -60,6 +67,8 @@ enum class CLOUD_SPOIL_E {
 
 constexpr int CLOUD_WAIT_MS = 10000;
 
+struct CLOUD_STATE_S;
+
 class StandInCloud final {
 public:
     StandInCloud();
@@ -79,7 +88,8 @@ public:
 
     // The home.
     int add(std::string_view uuid, std::string_view auth_key, std::string_view pid);
-    // Hands the unbound gateway a token, again and again until it has activated itself.
+    // Hands the unbound gateway a token, as soon as it listens for one, and
+    // waits until it has activated itself.
     int bind(std::string_view uuid = "", int timeout_ms = CLOUD_WAIT_MS);
     // Removes a gateway without a word to it, as if it had been offline.
     int remove(std::string_view device = "gw");
@@ -87,17 +97,25 @@ public:
     // Replaces the schema of a product, the text of a JSON array. Used by the next activation.
     int schema(std::string_view pid, std::string_view text);
 
-    // Messages to a gateway. `data` is JSON text; `members` is a JSON object
-    // whose members stand beside "data".
+    // Replaces the home's schedules, the text of a JSON array, and tells the gateway.
+    int timers(std::string_view list);
+    std::string list() const;  // the devices as a text, one a line
+
+    // Messages to a gateway; 0 once the broker has them. `data` is JSON text;
+    // `members` is a JSON object whose members stand beside "data". `line`, here
+    // and below, takes the line that the cloud told about it.
     int send(std::string_view device, int protocol, std::string_view data,
-             std::string_view members = "");
-    int set(std::string_view device, int dp, std::string_view value);  // value: JSON text
+             std::string_view members = "", std::string* line = nullptr);
+    // The value is JSON text; what is none counts as a string. Reports of this DP
+    // from before are forgotten, so that a wait finds the answer.
+    int set(std::string_view device, int dp, std::string_view value, std::string* line = nullptr);
     // Offers the file as the next firmware of the device (protocol 15).
     int upgrade(std::string_view device, const std::string& path, std::string_view version);
 
     // What gateways sent: the body of a request, the value of a DP, a whole message.
     JSON_PTR wait_request(std::string_view api, int timeout_ms = CLOUD_WAIT_MS);
-    JSON_PTR wait_report(std::string_view device, int dp, int timeout_ms = CLOUD_WAIT_MS);
+    JSON_PTR wait_report(std::string_view device, int dp, int timeout_ms = CLOUD_WAIT_MS,
+                         std::string* line = nullptr);
     JSON_PTR wait_message(std::string_view device, int protocol, int timeout_ms = CLOUD_WAIT_MS);
 
     // Faults of the API. They count for requests to /api only.
@@ -121,12 +139,11 @@ public:
     int broker_certificate(const CLOUD_CERT_S& cert = {});
     int api_certificate(const CLOUD_CERT_S& cert = {});
 
-    // All of the above faults as JSON, for the command line:
-    // {"fail":3}, {"fail":3,"status":500}, {"fail":1,"errorCode":"X"},
-    // {"delay":500}, {"drop":true}, {"answer":{API:result}}.
+    // The same as JSON, for the command line: {"fail":3}, {"fail":3,"status":503},
+    // {"fail":1,"errorCode":"X"}, {"delay":500}, {"drop":true},
+    // {"answer":{API:result}}, {"timers":[...]}, {"remove":"gw"}.
     int script(std::string_view json);
 
 private:
-    struct IMPL_S;
-    std::unique_ptr<IMPL_S> impl_;
+    std::unique_ptr<CLOUD_STATE_S> st_;
 };

@@ -1,0 +1,249 @@
+#include "tools/cloud/stand_in_cloud.h"
+
+#include <gtest/gtest.h>
+#include <httplib.h>
+
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <thread>
+
+#include "svc_rori_cloud/cloud_cipher.h"
+#include "tools/cloud/cloud_home.h"
+#include "tools/cloud/small_gateway.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* UUID = "rori0123456789ab";
+constexpr const char* AUTH_KEY = "0123456789abcdef0123456789abcdef";
+constexpr const char* PID = "product1";
+
+bool soon(const std::function<bool()>& holds) {
+    for (int i = 0; i < 500 && !holds(); i++)
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    return holds();
+}
+
+class Cloud : public testing::Test {
+protected:
+    void SetUp() override {
+        std::string name = fs::temp_directory_path() / "cloud_XXXXXX";
+        ASSERT_TRUE(mkdtemp(name.data()));
+        dir = name;
+        ASSERT_EQ(cloud.start(dir), 0);
+        ASSERT_EQ(cloud.add(UUID, AUTH_KEY, PID), 0);
+    }
+    void TearDown() override {
+        cloud.stop();
+        fs::remove_all(dir);
+    }
+
+    // A gateway that has joined the home.
+    std::unique_ptr<SmallGateway> join() {
+        auto gw = std::make_unique<SmallGateway>(cloud.config(), UUID, AUTH_KEY);
+        EXPECT_EQ(gw->fetch_urls(), 0);
+        gw->start_unbound();
+        EXPECT_EQ(cloud.bind(), 0);
+        EXPECT_TRUE(soon([&] { return gw->is_online(); }));
+        return gw;
+    }
+
+    std::string dir;
+    StandInCloud cloud;
+};
+
+std::string error_code(const API_ANSWER_S& answer) {
+    return json_string(answer.json.get(), "errorCode");
+}
+
+std::string result(const API_ANSWER_S& answer) {
+    return json_text(cJSON_GetObjectItem(answer.json.get(), "result"));
+}
+
+TEST_F(Cloud, BindsCommandsAndSeesTheReport) {
+    const auto gw = join();
+    EXPECT_EQ(cloud.device_id(), gw->dev_id());
+    EXPECT_EQ(gw->dev_id().size(), 20u);
+
+    ASSERT_EQ(cloud.set("gw", 1, "true"), 0);
+    EXPECT_TRUE(cJSON_IsTrue(cloud.wait_report("gw", 1).get()));
+    ASSERT_EQ(gw->report(R"({"dps":{"1":false},"cid":"lamp1"})"), 0);
+    EXPECT_TRUE(cJSON_IsFalse(cloud.wait_report("lamp1", 1).get()));
+    EXPECT_EQ(result(gw->request("thing.shadow.properties.get", R"({"nodeIds":"lamp1"})")),
+              R"([{"nodeId":"lamp1","property":[{"dpId":1,"value":false}]}])");
+
+    // The next message of each kind is a new one.
+    EXPECT_FALSE(cloud.wait_report("gw", 1, 0));
+    EXPECT_EQ(cloud.set("nobody", 1, "true"), -2);
+}
+
+TEST_F(Cloud, GoesOnWhereItStopped) {
+    const auto gw = join();
+    ASSERT_EQ(cloud.set("gw", 2, "20"), 0);
+    ASSERT_TRUE(cloud.wait_report("gw", 2));
+    const std::string config = cloud.config();
+
+    cloud.stop();
+    StandInCloud again;
+    ASSERT_EQ(again.start(dir), 0);
+    EXPECT_EQ(again.config(), config);
+    EXPECT_NE(again.list().find("2 = 20"), std::string::npos);
+    ASSERT_TRUE(soon([&] { return gw->is_online(); }));
+    ASSERT_EQ(again.set("gw", 1, "true"), 0);
+    EXPECT_TRUE(again.wait_report("gw", 1));
+}
+
+TEST_F(Cloud, RefusesWhoItDoesNotKnow) {
+    const auto gw = join();
+    const struct {
+        const char* what;
+        std::string sender;
+        const char* secret;
+        int status;
+    } cases[] = {
+        {"unknown uuid", "uuid=nobody", AUTH_KEY, 401},
+        {"unknown device", "device=nobody", AUTH_KEY, 401},
+        {"no sender", "uuid=", AUTH_KEY, 401},
+        {"wrong key", std::string("uuid=") + UUID, "another", 403},
+        {"auth key for a device", "device=" + gw->dev_id(), AUTH_KEY, 403},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        const API_ANSWER_S answer =
+            gw->request_as(c.sender, c.secret, "rori.device.active.info.get", "{}");
+        EXPECT_EQ(answer.status, c.status);
+        EXPECT_FALSE(answer.opens);
+    }
+    SmallGateway other(cloud.config(), UUID, "another");
+    EXPECT_EQ(other.fetch_urls(), -1);
+    const API_ANSWER_S stolen = gw->request_as(std::string("uuid=") + UUID, AUTH_KEY,
+                                               "rori.device.active", R"({"token":"guessed"})");
+    EXPECT_EQ(error_code(stolen), "TOKEN_INVALID");
+}
+
+TEST_F(Cloud, AnswersTheApis) {
+    const auto gw = join();
+    ASSERT_EQ(cloud.timers(R"([{"id":"t1"},{"id":"t2"},{"id":"t3"}])"), 0);
+    const struct {
+        const char* api;
+        const char* body;
+        const char* holds;  // part of the result
+    } cases[] = {
+        {"rori.device.active.info.get", "{}", R"("schema":"[{)"},
+        {"rori.device.token.create", "{}", R"({"token":")"},
+        {"rori.device.dynamic.config.get", R"({"type":"[\"rateRule\"]"})",
+         R"({"rateRule":{"rules":[])"},
+        {"rori.device.dynamic.config.get", R"({"type":"[\"timezone\"]"})", R"("stdTimeZone":")"},
+        {"rori.device.timer.count", "{}", R"("count":3)"},
+        {"rori.device.timer.get", R"({"offset":1,"limit":1})", R"({"timers":[{"id":"t2"}]})"},
+        {"rori.device.versions.update", "{}", "true"},
+        {"rori.device.oss.upload.filepath.get", "{}", "/files/up-"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.api);
+        const API_ANSWER_S answer = gw->request(c.api, c.body);
+        EXPECT_NE(result(answer).find(c.holds), std::string::npos) << result(answer);
+    }
+
+    EXPECT_EQ(error_code(gw->request("no.such.api")), "API_OR_API_VERSION_WRONG");
+    EXPECT_EQ(error_code(gw->request("../cloud")), "API_OR_API_VERSION_WRONG");
+    std::ofstream(dir + "/answers/no.such.api.json") << R"({"later":1})";
+    EXPECT_EQ(result(gw->request("no.such.api")), R"({"later":1})");
+}
+
+TEST_F(Cloud, MisbehavesAsTold) {
+    const auto gw = join();
+    const char* api = "rori.device.timer.count";
+    cloud.fail(1, 500);
+    EXPECT_EQ(gw->request(api).status, 500);
+    cloud.fail(1, "DEVICE_ALREADY_BIND");
+    EXPECT_EQ(error_code(gw->request(api)), "DEVICE_ALREADY_BIND");
+    for (const CLOUD_SPOIL_E how : {CLOUD_SPOIL_E::CUT, CLOUD_SPOIL_E::FOREIGN}) {
+        cloud.spoil(1, how);
+        EXPECT_FALSE(gw->request(api).opens);
+    }
+    ASSERT_EQ(cloud.script(R"({"answer":{"rori.device.timer.count":{"code":"5001"}}})"), 0);
+    EXPECT_EQ(result(gw->request(api)), R"({"code":"5001"})");
+    ASSERT_EQ(cloud.answer(api, ""), 0);
+    EXPECT_NE(result(gw->request(api)).find("count"), std::string::npos);
+}
+
+TEST_F(Cloud, LosesTheBrokerAndGetsItBack) {
+    const auto gw = join();
+    ASSERT_EQ(cloud.broker_restart(), 0);
+    ASSERT_EQ(cloud.set("gw", 2, "5"), 0);  // waits for its own session
+    ASSERT_TRUE(soon([&] { return gw->is_online(); }));
+    ASSERT_EQ(cloud.set("gw", 1, "false"), 0);
+    EXPECT_TRUE(cJSON_IsFalse(cloud.wait_report("gw", 1).get()));
+
+    cloud.broker_freeze(true);
+    ASSERT_EQ(gw->report(R"({"dps":{"9":7}})"), 0);
+    EXPECT_FALSE(cloud.wait_report("gw", 9, 300));
+    cloud.broker_freeze(false);
+    EXPECT_TRUE(cloud.wait_report("gw", 9));
+}
+
+TEST_F(Cloud, TellsARemovedGateway) {
+    const auto gw = join();
+    ASSERT_EQ(cloud.remove(), 0);
+    EXPECT_EQ(error_code(gw->request("rori.device.dynamic.config.get")), "DEVICE_REMOVED");
+    EXPECT_TRUE(soon([&] { return gw->was_refused(); }));
+    EXPECT_EQ(cloud.set("gw", 1, "true"), -2);
+}
+
+TEST_F(Cloud, ServesFilesWithFaults) {
+    const std::string bytes(100000, 'x');
+    httplib::SSLClient client("localhost", atoi(cloud.url().substr(18).c_str()));
+    client.set_ca_cert_path(cloud.ca_path().c_str());
+
+    cloud.put_file("whole", bytes);
+    auto res = client.Get("/files/whole", {httplib::make_range_header({{99990, -1}})});
+    ASSERT_TRUE(res);
+    EXPECT_EQ(res->status, 206);
+    EXPECT_EQ(res->body.size(), 10u);
+
+    cloud.put_file("cut", bytes, {.cuts = 1});
+    EXPECT_FALSE(client.Get("/files/cut"));
+    res = client.Get("/files/cut");
+    ASSERT_TRUE(res);
+    EXPECT_EQ(res->body, bytes);
+
+    cloud.put_file("plain", bytes, {.ranges = false});
+    res = client.Get("/files/plain", {httplib::make_range_header({{99990, -1}})});
+    ASSERT_TRUE(res);
+    EXPECT_EQ(res->status, 200);
+    EXPECT_EQ(res->body, bytes);
+
+    // Uploads lie beside what the cloud hands out and replace none of it.
+    EXPECT_EQ(client.Put("/files/whole", "new", "text/plain")->status, 403);
+    EXPECT_EQ(client.Put("/files/up-1", "log", "text/plain")->status, 200);
+    EXPECT_EQ(cloud.get_file("up-1"), "log");
+}
+
+TEST_F(Cloud, ServersTakeNewCertificates) {
+    const auto reaches = [&] {
+        return SmallGateway(cloud.config(), UUID, AUTH_KEY).fetch_urls() == 0;
+    };
+    ASSERT_TRUE(reaches());
+    const struct {
+        const char* what;
+        CLOUD_CERT_S cert;
+    } cases[] = {
+        {"unknown", {}},
+        {"expired", {.valid_s = -60}},
+        {"foreign name", {.host = "elsewhere", .address = "192.0.2.1"}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        ASSERT_EQ(cloud.api_certificate(c.cert), 0);
+        // Trusted, so that only the date or the name can be what is refused.
+        const std::string trusted = c.what == std::string("unknown") ? "" : dir + "/api-cert.pem";
+        if (!trusted.empty())
+            fs::copy_file(trusted, cloud.ca_path(), fs::copy_options::overwrite_existing);
+        EXPECT_FALSE(reaches());
+    }
+}
+
+}  // namespace

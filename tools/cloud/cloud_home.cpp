@@ -1,0 +1,156 @@
+#include "tools/cloud/cloud_home.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+
+namespace {
+
+constexpr size_t NAME_MAX_SIZE = 64;
+
+struct TEXT_FIELD_S {
+    const char* name;
+    std::string CLOUD_GATEWAY_S::*field;
+};
+constexpr TEXT_FIELD_S GATEWAY_FIELDS[] = {
+    {"authKey", &CLOUD_GATEWAY_S::auth_key}, {"pid", &CLOUD_GATEWAY_S::pid},
+    {"token", &CLOUD_GATEWAY_S::token},      {"devId", &CLOUD_GATEWAY_S::dev_id},
+    {"secKey", &CLOUD_GATEWAY_S::sec_key},   {"localKey", &CLOUD_GATEWAY_S::local_key},
+};
+
+void add_gateway(cJSON* gateways, const CLOUD_GATEWAY_S& gw) {
+    cJSON* item = cJSON_AddObjectToObject(gateways, gw.uuid.c_str());
+    for (const auto& [name, field] : GATEWAY_FIELDS)
+        cJSON_AddStringToObject(item, name, (gw.*field).c_str());
+    cJSON_AddBoolToObject(item, "bound", gw.bound);
+}
+
+void add_device(cJSON* devices, const std::string& id, const CLOUD_DEVICE_S& device) {
+    cJSON* item = cJSON_AddObjectToObject(devices, id.c_str());
+    cJSON_AddStringToObject(item, "gw", device.gw.c_str());
+    cJSON_AddStringToObject(item, "schemaId", device.schema_id.c_str());
+    cJSON* dps = cJSON_AddObjectToObject(item, "dps");
+    for (const auto& [dp, value] : device.dps) json_add(dps, std::to_string(dp).c_str(), value);
+}
+
+CLOUD_GATEWAY_S read_gateway(const cJSON* item) {
+    CLOUD_GATEWAY_S gw;
+    gw.uuid = item->string;
+    for (const auto& [name, field] : GATEWAY_FIELDS) gw.*field = json_string(item, name);
+    gw.bound = cJSON_IsTrue(cJSON_GetObjectItem(item, "bound"));
+    return gw;
+}
+
+CLOUD_DEVICE_S read_device(const cJSON* item) {
+    CLOUD_DEVICE_S device;
+    device.gw = json_string(item, "gw");
+    device.schema_id = json_string(item, "schemaId");
+    const cJSON* dp = nullptr;
+    cJSON_ArrayForEach(dp, cJSON_GetObjectItem(item, "dps")) device.dps[atoi(dp->string)] =
+        json_text(dp);
+    return device;
+}
+
+double number(const cJSON* object, const char* member) {
+    const cJSON* item = cJSON_GetObjectItem(object, member);
+    return cJSON_IsNumber(item) ? item->valuedouble : 0;
+}
+
+}  // namespace
+
+bool cloud_is_name(std::string_view name) {
+    return !name.empty() && name.size() <= NAME_MAX_SIZE && name[0] != '.' &&
+           std::ranges::all_of(name, [](unsigned char c) {
+               return isalnum(c) || c == '.' || c == '-' || c == '_';
+           });
+}
+
+std::string cloud_read_file(const std::string& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+std::string json_text(const cJSON* item) {
+    char* text = item ? cJSON_PrintUnformatted(item) : nullptr;
+    const std::string out = text ? text : "";
+    cJSON_free(text);
+    return out;
+}
+
+std::string json_string(const cJSON* object, const char* member) {
+    const cJSON* item = cJSON_GetObjectItem(object, member);
+    return cJSON_IsString(item) ? item->valuestring : "";
+}
+
+void json_add(cJSON* object, const char* member, std::string_view text) {
+    cJSON* item = cJSON_ParseWithLength(text.data(), text.size());
+    cJSON_AddItemToObject(object, member, item ? item : cJSON_CreateNull());
+}
+
+std::string cloud_home_text(const CLOUD_HOME_S& home) {
+    const JSON_PTR root(cJSON_CreateObject());
+    cJSON_AddNumberToObject(root.get(), "serial", home.serial);
+    cJSON_AddStringToObject(root.get(), "listen", home.listen.c_str());
+    cJSON_AddNumberToObject(root.get(), "apiPort", home.api_port);
+    cJSON_AddNumberToObject(root.get(), "mqttPort", home.mqtt_port);
+    cJSON* gateways = cJSON_AddObjectToObject(root.get(), "gateways");
+    for (const auto& gw : home.gateways) add_gateway(gateways, gw);
+    cJSON* devices = cJSON_AddObjectToObject(root.get(), "devices");
+    for (const auto& [id, device] : home.devices) add_device(devices, id, device);
+    cJSON* timers = cJSON_AddObjectToObject(root.get(), "timers");
+    cJSON_AddNumberToObject(timers, "lastFetchTime", static_cast<double>(home.timers_changed));
+    json_add(timers, "list", home.timers);
+    cJSON* metas = cJSON_AddObjectToObject(root.get(), "metas");
+    for (const auto& [name, value] : home.metas) json_add(metas, name.c_str(), value);
+    return json_text(root.get());
+}
+
+int cloud_home_parse(const std::string& text, CLOUD_HOME_S& home) {
+    const JSON_PTR root(cJSON_Parse(text.c_str()));
+    if (!cJSON_IsObject(root.get())) return -1;
+
+    CLOUD_HOME_S read;
+    read.serial = static_cast<uint32_t>(number(root.get(), "serial"));
+    read.listen = json_string(root.get(), "listen");
+    read.api_port = static_cast<uint16_t>(number(root.get(), "apiPort"));
+    read.mqtt_port = static_cast<uint16_t>(number(root.get(), "mqttPort"));
+    const cJSON* item = nullptr;
+    cJSON_ArrayForEach(item, cJSON_GetObjectItem(root.get(), "gateways"))
+        read.gateways.push_back(read_gateway(item));
+    cJSON_ArrayForEach(item, cJSON_GetObjectItem(root.get(), "devices"))
+        read.devices[item->string] = read_device(item);
+    const cJSON* timers = cJSON_GetObjectItem(root.get(), "timers");
+    read.timers_changed = static_cast<int64_t>(number(timers, "lastFetchTime"));
+    if (const cJSON* list = cJSON_GetObjectItem(timers, "list"); cJSON_IsArray(list))
+        read.timers = json_text(list);
+    cJSON_ArrayForEach(item, cJSON_GetObjectItem(root.get(), "metas")) read.metas[item->string] =
+        json_text(item);
+    home = std::move(read);
+    return 0;
+}
+
+CLOUD_GATEWAY_S* cloud_find_uuid(CLOUD_HOME_S& home, std::string_view uuid) {
+    const auto it = std::ranges::find(home.gateways, uuid, &CLOUD_GATEWAY_S::uuid);
+    return it == home.gateways.end() ? nullptr : &*it;
+}
+
+CLOUD_GATEWAY_S* cloud_find_gateway(CLOUD_HOME_S& home, std::string_view dev_id) {
+    const auto it = std::ranges::find(home.gateways, dev_id, &CLOUD_GATEWAY_S::dev_id);
+    return it == home.gateways.end() || dev_id.empty() ? nullptr : &*it;
+}
+
+std::string cloud_find_device(const CLOUD_HOME_S& home, std::string_view name) {
+    if (name == "gw") return home.gateways.empty() ? "" : home.gateways.back().dev_id;
+    if (name.empty()) return {};
+    const auto first = home.devices.lower_bound(name);
+    if (first == home.devices.end() || !first->first.starts_with(name)) return {};
+    const auto next = std::next(first);
+    const bool several = next != home.devices.end() && next->first.starts_with(name);
+    return several && first->first != name ? "" : first->first;
+}
+
+void cloud_unbind(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw) {
+    gw.bound = false;
+    std::erase_if(home.devices, [&](const auto& item) { return item.second.gw == gw.dev_id; });
+}

@@ -1,0 +1,64 @@
+// What the stand-in cloud knows of its home, and its state file "cloud.json".
+//
+// Plain values without a lock; the cloud guards them. JSON values are kept as
+// their text.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "runtime/json_ptr.h"
+
+struct CLOUD_GATEWAY_S {
+    std::string uuid;
+    std::string auth_key;
+    std::string pid;
+    std::string token;  // the one that the next activation must bring
+    // From the activation. They stay after a removal, so that the gateway can
+    // still be told about it.
+    std::string dev_id;
+    std::string sec_key;
+    std::string local_key;
+    bool bound = false;
+};
+
+struct CLOUD_DEVICE_S {
+    std::string gw;  // device id of its gateway; its own for a gateway
+    std::string schema_id;
+    std::map<int, std::string> dps;  // last reported value
+};
+
+struct CLOUD_HOME_S {
+    uint32_t serial = 0;  // of the last message sent
+    std::string listen;   // where the cloud ran the last time
+    uint16_t api_port = 0;
+    uint16_t mqtt_port = 0;
+    std::vector<CLOUD_GATEWAY_S> gateways;  // the last one added is the last
+    std::map<std::string, CLOUD_DEVICE_S, std::less<>> devices;
+    int64_t timers_changed = 0;  // posix seconds
+    std::string timers = "[]";
+    std::map<std::string, std::string> metas;
+};
+
+std::string cloud_home_text(const CLOUD_HOME_S& home);
+int cloud_home_parse(const std::string& text, CLOUD_HOME_S& home);
+
+CLOUD_GATEWAY_S* cloud_find_uuid(CLOUD_HOME_S& home, std::string_view uuid);
+CLOUD_GATEWAY_S* cloud_find_gateway(CLOUD_HOME_S& home, std::string_view dev_id);
+// The id that a user means: "gw" (the last gateway added), a whole id, or the
+// start of exactly one. Empty: none.
+std::string cloud_find_device(const CLOUD_HOME_S& home, std::string_view name);
+
+// Takes a gateway and its devices out of the home.
+void cloud_unbind(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw);
+
+// Helpers of this folder.
+bool cloud_is_name(std::string_view name);                         // fit for a file or a login
+std::string cloud_read_file(const std::string& path);              // empty: none
+std::string json_text(const cJSON* item);                          // printed; "" for none
+std::string json_string(const cJSON* object, const char* member);  // "" for none
+// Adds a member from JSON text; text that is no JSON becomes null.
+void json_add(cJSON* object, const char* member, std::string_view text);

@@ -1,0 +1,181 @@
+// The MQTT side of the stand-in cloud: takes what gateways publish, keeps the
+// values that they report and hands messages on between gateways and panels.
+#include <algorithm>
+#include <future>
+
+#include "svc_rori_cloud/cloud_envelope.h"
+#include "tools/cloud/cloud_state.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int DP_REPORT = 4;
+constexpr auto SAVE_PAUSE = 1s;
+constexpr int64_t PUBLISH_MS = 5000;
+constexpr std::string_view DIRECT_TOPIC = " d/ai/";
+constexpr size_t SHOWN_MAX = 200;
+
+// Takes the values over. False: the state file can wait, another report
+// will follow.
+bool keep_values(CLOUD_STATE_S& st, const std::string& gw, const std::string& device,
+                 const cJSON* dps) {
+    const std::lock_guard lock(st.mtx);
+    CLOUD_DEVICE_S& kept = st.home.devices[device];
+    kept.gw = gw;
+    const cJSON* dp = nullptr;
+    cJSON_ArrayForEach(dp, dps) kept.dps[atoi(dp->string)] = json_text(dp);
+    return std::chrono::steady_clock::now() - st.saved > SAVE_PAUSE;
+}
+
+void on_report(CLOUD_STATE_S& st, const std::string& gw, const cJSON* data) {
+    const cJSON* dps = cJSON_GetObjectItem(data, "dps");
+    std::string device = json_string(data, "cid");
+    if (device.empty()) device = gw;
+    const bool save = keep_values(st, gw, device, dps);
+    std::string name;
+    {
+        const std::lock_guard lock(st.mtx);
+        name = cloud_short_name(st.home, device);
+    }
+    const std::string line = cloud_tell(st, "report", name + ' ' + cloud_dps_text(dps));
+    const cJSON* dp = nullptr;
+    cJSON_ArrayForEach(dp, dps)
+        st.events.add({CLOUD_EVENT_E::REPORT, device, dp->string, json_text(dp), line});
+    if (save) (void)cloud_save(st);  // told by itself
+}
+
+struct OPENED_S {
+    std::string name;
+    JSON_PTR message;
+    int protocol = 0;
+};
+
+// Opens a message to or from a gateway.
+OPENED_S open_message(CLOUD_STATE_S& st, const std::string& gw, const std::string& payload) {
+    OPENED_S out;
+    std::string key;
+    {
+        const std::lock_guard lock(st.mtx);
+        if (const auto* found = cloud_find_gateway(st.home, gw)) key = found->local_key;
+        out.name = cloud_short_name(st.home, gw);
+    }
+    std::string text;
+    if (rori_parse_protocol_data(PROTOCOL_CMD_CLOUD, "2.3", payload, key, text) != 0) return out;
+    out.message.reset(cJSON_Parse(text.c_str()));
+    const cJSON* protocol = cJSON_GetObjectItem(out.message.get(), "protocol");
+    if (cJSON_IsNumber(protocol)) out.protocol = protocol->valueint;
+    return out;
+}
+
+void on_device_message(CLOUD_STATE_S& st, const std::string& gw, const std::string& payload) {
+    const OPENED_S opened = open_message(st, gw, payload);
+    if (!opened.message) {
+        cloud_tell(st, "refused", opened.name + ": a message that does not open");
+        return;
+    }
+    const cJSON* data = cJSON_GetObjectItem(opened.message.get(), "data");
+    std::string line;
+    if (opened.protocol == DP_REPORT && cJSON_IsObject(cJSON_GetObjectItem(data, "dps")))
+        on_report(st, gw, data);
+    else
+        line = cloud_tell(st, "message",
+                          opened.name + ' ' + std::to_string(opened.protocol) + ' ' +
+                              json_text(data).substr(0, SHOWN_MAX));
+    st.events.add({CLOUD_EVENT_E::MESSAGE, gw, std::to_string(opened.protocol),
+                   json_text(opened.message.get()), line});
+}
+
+void on_panel_message(CLOUD_STATE_S& st, const std::string& gw, const std::string& payload) {
+    const OPENED_S opened = open_message(st, gw, payload);
+    cloud_tell(st, "panel", "to " + opened.name + ' ' + std::to_string(opened.protocol));
+}
+
+struct ROAD_S {
+    std::string_view from;
+    std::string_view to;
+    void (*look)(CLOUD_STATE_S& st, const std::string& gw, const std::string& payload);
+};
+constexpr ROAD_S ROADS[] = {
+    {"smart/device/out/", "smart/mb/in/", on_device_message},
+    {"smart/mb/out/", "smart/device/in/", on_panel_message},
+};
+
+void take_road(CLOUD_STATE_S& st, const ROAD_S& road, const MQTT_MESSAGE_S& message) {
+    const std::string gw = message.topic.substr(road.from.size());
+    // A lost copy for a panel is no harm: it asks again.
+    (void)st.mqtt->publish(std::string(road.to) + gw, message.payload, 1, PUBLISH_MS);
+    road.look(st, gw, message.payload);
+}
+
+void on_log(CLOUD_STATE_S& st, const MQTT_MESSAGE_S& message) {
+    cloud_tell(st, "log", message.topic + ' ' + std::to_string(message.payload.size()) + " bytes");
+}
+
+// The broker tells "TIME: CLIENT QOS TOPIC" for each subscription.
+void on_subscription(CLOUD_STATE_S& st, const MQTT_MESSAGE_S& message) {
+    const size_t at = message.payload.rfind(DIRECT_TOPIC);
+    if (at == std::string::npos) return;
+    {
+        const std::lock_guard lock(st.mtx);
+        st.listens[message.payload.substr(at + DIRECT_TOPIC.size())]++;
+    }
+    st.changed.notify_all();
+}
+
+}  // namespace
+
+std::string cloud_dps_text(const cJSON* dps) {
+    std::string text;
+    const cJSON* dp = nullptr;
+    cJSON_ArrayForEach(dp, dps) {
+        text += (text.empty() ? "" : ", ") + std::string(dp->string) + " = " + json_text(dp);
+    }
+    return text;
+}
+
+void cloud_mqtt_start(CLOUD_STATE_S& st) {
+    const auto login = [&st](MQTT_LOGIN_S& out) {
+        out = {st.host + ':' + std::to_string(st.mqtt_port), "cloud", "cloud", st.password,
+               st.dir + "/broker-cert.pem"};
+        return true;
+    };
+    const auto state = [&st](MQTT_STATE_E to, int) {
+        // Logins may have changed while this broker was reading them.
+        if (to == MQTT_STATE_E::UP) st.broker.reload();
+        st.changed.notify_all();
+    };
+    st.mqtt = std::make_unique<MqttClient>("cloud", login, state);
+    for (const ROAD_S& road : ROADS)
+        st.mqtt->subscribe(std::string(road.from) + '+', 1,
+                           [&st, &road](const auto& message) { take_road(st, road, message); });
+    st.mqtt->subscribe("$SYS/broker/log/M/subscribe", 0,
+                       [&st](const auto& message) { on_subscription(st, message); });
+    st.mqtt->subscribe("log/#", 0, [&st](const auto& message) { on_log(st, message); });
+    st.mqtt->start();
+}
+
+bool cloud_mqtt_wait_up(CLOUD_STATE_S& st, int timeout_ms) {
+    const auto until = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout_ms);
+    while (!st.mqtt->is_up()) {
+        if (std::chrono::steady_clock::now() > until) return false;
+        st.mqtt->wake();  // the broker may be back before the next attempt is due
+        std::unique_lock lock(st.mtx);
+        st.changed.wait_for(lock, 20ms);
+    }
+    return true;
+}
+
+int cloud_publish(CLOUD_STATE_S& st, const std::string& topic, const std::string& payload) {
+    if (!cloud_mqtt_wait_up(st, PUBLISH_MS)) return OPRT_MQTT_OFFLINE;
+    const auto result = std::make_shared<std::promise<int>>();
+    const int ret = st.mqtt->publish(topic, payload, 1, PUBLISH_MS,
+                                     [result](int code) { result->set_value(code); });
+    return ret ? ret : result->get_future().get();
+}
+
+uint32_t cloud_next_serial(CLOUD_STATE_S& st) {
+    const std::lock_guard lock(st.mtx);
+    st.home.serial = std::max(st.home.serial + 1, static_cast<uint32_t>(time(nullptr)));
+    return st.home.serial;
+}

@@ -1,0 +1,80 @@
+// Private to the stand-in cloud: what its files share.
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+
+#include "svc_rori_cloud/mqtt_client.h"
+#include "tools/cloud/cloud_broker.h"
+#include "tools/cloud/cloud_events.h"
+#include "tools/cloud/cloud_home.h"
+#include "tools/cloud/stand_in_cloud.h"
+
+namespace httplib {
+class SSLServer;
+}
+
+struct CLOUD_FAULTS_S {
+    int fails = 0;  // so many requests still fail, with:
+    int status = 0;
+    std::string error_code;
+    int spoils = 0;
+    CLOUD_SPOIL_E spoil = CLOUD_SPOIL_E::CUT;
+    int delay_ms = 0;
+    std::map<std::string, std::string, std::less<>> answers;  // API -> result
+    std::map<std::string, CLOUD_FILE_S, std::less<>> files;
+};
+
+struct CLOUD_STATE_S {
+    CLOUD_STATE_S();
+    ~CLOUD_STATE_S();
+
+    // Constant while the cloud runs.
+    std::string dir;
+    std::string host;  // as it stands in URLs
+    uint16_t api_port = 0;
+    uint16_t mqtt_port = 0;
+    CLOUD_OPTIONS_S options;
+    std::string password;  // of the cloud's own login at the broker
+    uint32_t source = 0;   // of its messages
+
+    PortHold api_hold;
+    PortHold mqtt_hold;
+    CloudBroker broker;
+    CloudEvents events;
+    std::unique_ptr<MqttClient> mqtt;
+    std::unique_ptr<httplib::SSLServer> http;
+    std::thread http_thread;
+
+    std::mutex files;  // guards the state file and the logins on disk; taken before mtx
+    std::mutex mtx;    // guards everything below
+    std::condition_variable changed;
+    CLOUD_HOME_S home;
+    CLOUD_FAULTS_S faults;
+    std::map<std::string, int, std::less<>> listens;  // uuid -> times it began to wait for a token
+    std::chrono::steady_clock::time_point saved;
+};
+
+// stand_in_cloud.cpp
+int cloud_save(CLOUD_STATE_S& st);
+int cloud_update_logins(CLOUD_STATE_S& st);
+// Tells the line "TIME  WORD  TEXT" and returns it.
+std::string cloud_tell(CLOUD_STATE_S& st, const char* word, const std::string& text);
+// "gw" or the id; the caller holds the lock.
+std::string cloud_short_name(const CLOUD_HOME_S& home, const std::string& id);
+
+// cloud_http.cpp
+int cloud_http_start(CLOUD_STATE_S& st);
+void cloud_http_stop(CLOUD_STATE_S& st);
+
+// cloud_messages.cpp
+void cloud_mqtt_start(CLOUD_STATE_S& st);
+bool cloud_mqtt_wait_up(CLOUD_STATE_S& st, int timeout_ms);
+int cloud_publish(CLOUD_STATE_S& st, const std::string& topic, const std::string& payload);
+std::string cloud_dps_text(const cJSON* dps);  // "1 = true, 2 = 20"
+uint32_t cloud_next_serial(CLOUD_STATE_S& st);

@@ -1,0 +1,518 @@
+#include "tools/cloud/stand_in_cloud.h"
+
+#include <fcntl.h>
+#include <sys/time.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <filesystem>
+#include <fstream>
+
+#include "storage/store_file.h"
+#include "svc_rori_cloud/cloud_cipher.h"
+#include "svc_rori_cloud/cloud_envelope.h"
+#include "tools/cloud/cloud_answers.h"
+#include "tools/cloud/cloud_certificate.h"
+#include "tools/cloud/cloud_state.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int DIRECT_TOKEN = 46;
+constexpr int DP_COMMAND = 5;
+constexpr int UPGRADE = 15;
+constexpr int TIMERS_CHANGED = 13;
+constexpr const char* UPGRADE_API = "rori.device.upgrade.silent.get";
+
+constexpr int LOGIN_WAIT_MS = 2000;
+constexpr int START_WAIT_MS = 10000;
+
+std::span<const uint8_t> bytes_of(const std::string& text) {
+    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+}
+
+std::string local_key(CLOUD_STATE_S& st, const std::string& gw) {
+    const std::lock_guard lock(st.mtx);
+    const CLOUD_GATEWAY_S* found = cloud_find_gateway(st.home, gw);
+    return found && found->bound ? found->local_key : "";
+}
+
+struct TARGET_S {
+    std::string device;
+    std::string gw;    // the gateway it belongs to
+    std::string name;  // as shown
+};
+
+TARGET_S find_target(CLOUD_STATE_S& st, std::string_view name) {
+    const std::lock_guard lock(st.mtx);
+    TARGET_S to;
+    to.device = cloud_find_device(st.home, name);
+    to.name = cloud_short_name(st.home, to.device);
+    const auto it = st.home.devices.find(to.device);
+    to.gw = it == st.home.devices.end() ? to.device : it->second.gw;
+    return to;
+}
+
+int prepare_directory(const std::string& dir) {
+    std::error_code error;
+    for (const char* part : {"answers", "ca", "files", "products"})
+        fs::create_directories(fs::path(dir) / part, error);
+    if (error) return -1;
+    fs::permissions(dir, fs::perms::owner_all, error);  // it holds keys
+    return error ? -1 : 0;
+}
+
+// One pair serves both servers at first, and its certificate is what gateways
+// are told to trust. It names the address, so another address needs a new one.
+int prepare_certificates(CLOUD_STATE_S& st) {
+    const std::string& dir = st.dir;
+    const CLOUD_CERT_S cert = {.address = st.options.listen};
+    if (st.home.listen == cert.address && fs::exists(dir + "/ca.pem")) return 0;
+    st.home.listen = cert.address;
+    if (cloud_make_certificate(dir, "api", cert) != 0) return -1;
+    std::error_code error;
+    const auto copy = [&](const char* from, const char* to) {
+        if (!error)
+            fs::copy_file(fs::path(dir) / from, fs::path(dir) / to,
+                          fs::copy_options::overwrite_existing, error);
+    };
+    copy("api-key.pem", "broker-key.pem");
+    copy("api-cert.pem", "broker-cert.pem");
+    copy("api-cert.pem", "ca.pem");
+    return error ? -1 : 0;
+}
+
+// The ports of the last time, else the wanted ones, else free ones.
+int prepare_ports(CLOUD_STATE_S& st) {
+    const auto choose = [&](PortHold& hold, uint16_t& kept, uint16_t wanted) {
+        const uint16_t port = hold.take(st.options.listen, kept ? kept : wanted);
+        if (kept && port != kept) {
+            cloud_tell(st, "error", "port " + std::to_string(kept) + " is in use");
+            return uint16_t{0};
+        }
+        return kept = port;
+    };
+    st.api_port = choose(st.api_hold, st.home.api_port, st.options.api_port);
+    st.mqtt_port = choose(st.mqtt_hold, st.home.mqtt_port, st.options.mqtt_port);
+    return st.api_port && st.mqtt_port ? 0 : -1;
+}
+
+int load_home(CLOUD_STATE_S& st) {
+    const std::string path = st.dir + "/cloud.json";
+    const std::string text = cloud_read_file(path);
+    st.home = {};
+    if (text.empty() || cloud_home_parse(text, st.home) == 0) return 0;
+    cloud_tell(st, "error", path + " is damaged");
+    return -1;
+}
+
+}  // namespace
+
+// ------------------------------------------------------------------- shared
+
+std::string cloud_short_name(const CLOUD_HOME_S& home, const std::string& id) {
+    if (home.gateways.empty()) return id;
+    const CLOUD_GATEWAY_S& gw = home.gateways.back();
+    return id == gw.dev_id || id == gw.uuid ? "gw" : id;
+}
+
+std::string cloud_tell(CLOUD_STATE_S& st, const char* word, const std::string& text) {
+    timeval now = {};
+    gettimeofday(&now, nullptr);
+    tm local = {};
+    localtime_r(&now.tv_sec, &local);
+    std::array<char, 64> head;
+    snprintf(head.data(), head.size(), "%02d:%02d:%02d.%03d  %-8s ", local.tm_hour, local.tm_min,
+             local.tm_sec, static_cast<int>(now.tv_usec / 1000), word);
+    const std::string line = head.data() + text;
+    if (st.options.tell) st.options.tell(line);
+    return line;
+}
+
+int cloud_save(CLOUD_STATE_S& st) {
+    const std::lock_guard files(st.files);
+    std::string text;
+    {
+        const std::lock_guard lock(st.mtx);
+        text = cloud_home_text(st.home);
+        st.saved = std::chrono::steady_clock::now();
+    }
+    const int ret = replace_file(st.dir + "/cloud.json", bytes_of(text));
+    if (ret) cloud_tell(st, "error", "cloud.json cannot be written");
+    return ret;
+}
+
+int cloud_update_logins(CLOUD_STATE_S& st) {
+    std::vector<CLOUD_LOGIN_S> logins = {{"cloud", st.password}};
+    const auto add = [&](const std::string& user, const std::string& secret) {
+        logins.push_back({user, cloud_hex(cloud_key(secret, "mqtt"))});
+    };
+    {
+        const std::lock_guard files(st.files);
+        {
+            const std::lock_guard lock(st.mtx);
+            for (const CLOUD_GATEWAY_S& gw : st.home.gateways) {
+                add(gw.uuid, gw.auth_key);
+                if (gw.bound) add(gw.dev_id, gw.sec_key);
+            }
+        }
+        if (cloud_write_logins(st.dir, logins) != 0) {
+            cloud_tell(st, "error", "the logins of the broker cannot be written");
+            return -1;
+        }
+    }
+    // Before the first start there is nobody to tell.
+    if (st.mqtt && cloud_mqtt_wait_up(st, LOGIN_WAIT_MS)) st.broker.reload();
+    return 0;
+}
+
+// ------------------------------------------------------------------ the class
+
+StandInCloud::StandInCloud() : st_(std::make_unique<CLOUD_STATE_S>()) {}
+
+StandInCloud::~StandInCloud() {
+    stop();
+}
+
+int StandInCloud::start(const std::string& dir, const CLOUD_OPTIONS_S& options) {
+    CLOUD_STATE_S& st = *st_;
+    st.dir = fs::absolute(dir);
+    st.options = options;
+    st.host = options.listen == "127.0.0.1" ? "localhost" : options.listen;
+    st.password = cloud_random_text(32);
+    rori_tls_random_get({reinterpret_cast<uint8_t*>(&st.source), sizeof st.source});
+    if (prepare_directory(st.dir) != 0 || load_home(st) != 0 || prepare_ports(st) != 0 ||
+        prepare_certificates(st) != 0 || cloud_save(st) != 0 || cloud_update_logins(st) != 0)
+        return -1;
+    if (st.broker.start(st.dir, options.listen, st.mqtt_port) != 0) {
+        cloud_tell(st, "error", "the broker does not start, see " + st.dir + "/broker.log");
+        return -1;
+    }
+    cloud_mqtt_start(st);
+    return cloud_http_start(st) == 0 && cloud_mqtt_wait_up(st, START_WAIT_MS) ? 0 : -1;
+}
+
+void StandInCloud::stop() {
+    CLOUD_STATE_S& st = *st_;
+    const bool running = st.mqtt != nullptr;
+    cloud_http_stop(st);
+    st.mqtt.reset();
+    st.broker.stop();
+    st.api_hold.release();
+    st.mqtt_hold.release();
+    if (running) (void)cloud_save(st);  // told by itself
+}
+
+std::string StandInCloud::url() const {
+    return "https://" + st_->host + ':' + std::to_string(st_->api_port);
+}
+
+std::string StandInCloud::mqtt_url() const {
+    return st_->host + ':' + std::to_string(st_->mqtt_port);
+}
+
+std::string StandInCloud::ca_path() const {
+    return st_->dir + "/ca.pem";
+}
+
+std::string StandInCloud::config() const {
+    const JSON_PTR json(cJSON_CreateObject());
+    cJSON_AddStringToObject(json.get(), "url", url().c_str());
+    cJSON_AddStringToObject(json.get(), "ca", ca_path().c_str());
+    cJSON_AddStringToObject(json.get(), "env", "pro");
+    return json_text(json.get());
+}
+
+// ------------------------------------------------------------------- the home
+
+int StandInCloud::add(std::string_view uuid, std::string_view auth_key, std::string_view pid) {
+    if (!cloud_is_name(uuid) || auth_key.empty() || !cloud_is_name(pid)) return -2;
+    CLOUD_STATE_S& st = *st_;
+    {
+        const std::lock_guard lock(st.mtx);
+        CLOUD_GATEWAY_S gw;
+        if (const auto* known = cloud_find_uuid(st.home, uuid)) gw = *known;
+        gw.uuid = uuid;
+        gw.auth_key = auth_key;
+        gw.pid = pid;
+        std::erase_if(st.home.gateways, [&](const auto& old) { return old.uuid == uuid; });
+        st.home.gateways.push_back(gw);
+    }
+    const int ret = cloud_update_logins(st);
+    return ret ? ret : cloud_save(st);
+}
+
+int StandInCloud::bind(std::string_view uuid, int timeout_ms) {
+    CLOUD_STATE_S& st = *st_;
+    const std::string token = cloud_random_text(8);
+    CLOUD_GATEWAY_S gw;
+    {
+        const std::lock_guard lock(st.mtx);
+        if (st.home.gateways.empty()) return -2;
+        auto* found = uuid.empty() ? &st.home.gateways.back() : cloud_find_uuid(st.home, uuid);
+        if (!found) return -2;
+        found->token = token;
+        gw = *found;
+    }
+    const std::string data = R"({"region":"AY","token":")" + token + R"(","env":"pro"})";
+    const auto until = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout_ms);
+    for (;;) {
+        int listens = 0;
+        {
+            const std::lock_guard lock(st.mtx);
+            listens = st.listens[gw.uuid];
+        }
+        std::string payload;
+        rori_pack_protocol_data(PROTOCOL_CMD_CLOUD, "2.3", data, DIRECT_TOKEN,
+                                cloud_next_serial(st), st.source, cloud_key(gw.auth_key, "direct"),
+                                payload);
+        if (const int ret = cloud_publish(st, "d/ai/" + gw.uuid, payload)) return ret;
+
+        // Who begins to listen only now has missed it.
+        std::unique_lock lock(st.mtx);
+        bool joined = false;
+        const bool again = st.changed.wait_until(lock, until, [&] {
+            const auto* now = cloud_find_uuid(st.home, gw.uuid);
+            joined = now && now->bound && now->token != token;
+            return joined || st.listens[gw.uuid] != listens;
+        });
+        if (joined) return 0;
+        if (!again) return -1;
+    }
+}
+
+int StandInCloud::remove(std::string_view device) {
+    CLOUD_STATE_S& st = *st_;
+    const TARGET_S to = find_target(st, device);
+    {
+        const std::lock_guard lock(st.mtx);
+        CLOUD_GATEWAY_S* gw = cloud_find_gateway(st.home, to.device);
+        if (!gw) return -2;
+        cloud_unbind(st.home, *gw);
+    }
+    const int ret = cloud_update_logins(st);
+    return ret ? ret : cloud_save(st);
+}
+
+std::string StandInCloud::device_id(std::string_view device) const {
+    return find_target(*st_, device).device;
+}
+
+int StandInCloud::schema(std::string_view pid, std::string_view text) {
+    const JSON_PTR json(cJSON_ParseWithLength(text.data(), text.size()));
+    if (!cloud_is_name(pid) || !cJSON_IsArray(json.get())) return -2;
+    const std::string path = st_->dir + "/products/" + std::string(pid) + ".json";
+    return replace_file(path, bytes_of(std::string(text)));
+}
+
+int StandInCloud::timers(std::string_view list) {
+    const JSON_PTR json(cJSON_ParseWithLength(list.data(), list.size()));
+    if (!cJSON_IsArray(json.get())) return -2;
+    CLOUD_STATE_S& st = *st_;
+    {
+        const std::lock_guard lock(st.mtx);
+        st.home.timers = json_text(json.get());
+        // A gateway compares this time, so two changes never share one.
+        st.home.timers_changed = std::max<int64_t>(st.home.timers_changed + 1, time(nullptr));
+    }
+    const int ret = cloud_save(st);
+    return ret ? ret : send("gw", TIMERS_CHANGED, "{}");
+}
+
+std::string StandInCloud::list() const {
+    CLOUD_STATE_S& st = *st_;
+    const std::lock_guard lock(st.mtx);
+    std::string text;
+    for (const CLOUD_GATEWAY_S& gw : st.home.gateways)
+        if (!gw.bound) text += gw.uuid + "  not bound\n";
+    for (const auto& [id, device] : st.home.devices) {
+        text += id + (device.gw == id ? "  gateway" : "  device");
+        const char* separator = "  ";
+        for (const auto& [dp, value] : device.dps) {
+            text += separator + std::to_string(dp) + " = " + value;
+            separator = ", ";
+        }
+        text += '\n';
+    }
+    return text;
+}
+
+// ------------------------------------------------------------------- messages
+
+int StandInCloud::send(std::string_view device, int protocol, std::string_view data,
+                       std::string_view members, std::string* line) {
+    CLOUD_STATE_S& st = *st_;
+    const TARGET_S to = find_target(st, device);
+    const std::string key = local_key(st, to.gw);
+    const JSON_PTR json(cJSON_ParseWithLength(data.data(), data.size()));
+    if (key.empty() || !json) return -2;
+
+    std::string payload;
+    const int packed = rori_pack_special_protocol_data(
+        PROTOCOL_CMD_CLOUD, "2.3", data, members, static_cast<uint32_t>(protocol),
+        cloud_next_serial(st), st.source, key, payload);
+    if (packed != 0) return packed;
+    std::string shown = to.name + ' ';
+    const cJSON* dps = cJSON_GetObjectItem(json.get(), "dps");
+    if (protocol == DP_COMMAND && dps)
+        shown += cloud_dps_text(dps);
+    else
+        shown += std::to_string(protocol) + ' ' + std::string(data);
+    const std::string told = cloud_tell(st, "command", shown);
+    if (line) *line = told;
+    return cloud_publish(st, "smart/device/in/" + to.gw, payload);
+}
+
+int StandInCloud::set(std::string_view device, int dp, std::string_view value, std::string* line) {
+    const std::string id = device_id(device);
+    const std::string name = std::to_string(dp);
+    JSON_PTR item(cJSON_ParseWithLength(value.data(), value.size()));
+    if (!item) item.reset(cJSON_CreateString(std::string(value).c_str()));
+    const JSON_PTR data(cJSON_CreateObject());
+    cJSON_AddStringToObject(data.get(), "devId", id.c_str());
+    cJSON* dps = cJSON_AddObjectToObject(data.get(), "dps");
+    cJSON_AddItemToObject(dps, name.c_str(), item.release());
+    st_->events.forget(CLOUD_EVENT_E::REPORT, id, name);
+    return send(device, DP_COMMAND, json_text(data.get()), "", line);
+}
+
+int StandInCloud::upgrade(std::string_view device, const std::string& path,
+                          std::string_view version) {
+    CLOUD_STATE_S& st = *st_;
+    const TARGET_S to = find_target(st, device);
+    std::string key;
+    {
+        const std::lock_guard lock(st.mtx);
+        if (const auto* gw = cloud_find_gateway(st.home, to.gw)) key = gw->sec_key;
+    }
+    const std::string bytes = cloud_read_file(path);
+    if (key.empty() || bytes.empty()) return -2;
+    const std::string at = put_file(fs::path(path).filename().string(), bytes);
+    if (at.empty()) return -2;
+
+    const JSON_PTR info(cJSON_CreateObject());
+    cJSON_AddNumberToObject(info.get(), "firmwareType", 0);
+    cJSON_AddStringToObject(info.get(), "version", std::string(version).c_str());
+    cJSON_AddStringToObject(info.get(), "url", at.c_str());
+    cJSON_AddNumberToObject(info.get(), "size", static_cast<double>(bytes.size()));
+    const std::string digest = cloud_file_digest(key, cloud_sha256(bytes));
+    cJSON_AddStringToObject(info.get(), "hmac", digest.c_str());
+    if (to.device != to.gw) cJSON_AddStringToObject(info.get(), "cid", to.device.c_str());
+    const std::string text = json_text(info.get());
+    const int ret = answer(UPGRADE_API, text);
+    return ret ? ret : send(device, UPGRADE, text);
+}
+
+JSON_PTR StandInCloud::wait_request(std::string_view api, int timeout_ms) {
+    const auto event = st_->events.take(CLOUD_EVENT_E::REQUEST, "", std::string(api), timeout_ms);
+    return JSON_PTR(event ? cJSON_Parse(event->json.c_str()) : nullptr);
+}
+
+JSON_PTR StandInCloud::wait_report(std::string_view device, int dp, int timeout_ms,
+                                   std::string* line) {
+    const auto event =
+        st_->events.take(CLOUD_EVENT_E::REPORT, device_id(device), std::to_string(dp), timeout_ms);
+    if (event && line) *line = event->line;
+    return JSON_PTR(event ? cJSON_Parse(event->json.c_str()) : nullptr);
+}
+
+JSON_PTR StandInCloud::wait_message(std::string_view device, int protocol, int timeout_ms) {
+    const auto event = st_->events.take(CLOUD_EVENT_E::MESSAGE, device_id(device),
+                                        std::to_string(protocol), timeout_ms);
+    return JSON_PTR(event ? cJSON_Parse(event->json.c_str()) : nullptr);
+}
+
+// --------------------------------------------------------------------- faults
+
+void StandInCloud::fail(int count, int status) {
+    const std::lock_guard lock(st_->mtx);
+    st_->faults.fails = count;
+    st_->faults.status = status;
+    st_->faults.error_code.clear();
+}
+
+void StandInCloud::fail(int count, std::string_view error_code) {
+    const std::lock_guard lock(st_->mtx);
+    st_->faults.fails = count;
+    st_->faults.status = 0;
+    st_->faults.error_code = error_code;
+}
+
+void StandInCloud::spoil(int count, CLOUD_SPOIL_E how) {
+    const std::lock_guard lock(st_->mtx);
+    st_->faults.spoils = count;
+    st_->faults.spoil = how;
+}
+
+void StandInCloud::delay(int ms) {
+    const std::lock_guard lock(st_->mtx);
+    st_->faults.delay_ms = ms;
+}
+
+int StandInCloud::answer(std::string_view api, std::string_view result) {
+    const JSON_PTR json(cJSON_ParseWithLength(result.data(), result.size()));
+    if (!result.empty() && !json) return -2;
+    const std::lock_guard lock(st_->mtx);
+    if (result.empty())
+        st_->faults.answers.erase(std::string(api));
+    else
+        st_->faults.answers[std::string(api)] = result;
+    return 0;
+}
+
+std::string StandInCloud::put_file(std::string_view name, std::string_view bytes,
+                                   CLOUD_FILE_S fault) {
+    if (!cloud_is_name(name)) return {};
+    std::ofstream(st_->dir + "/files/" + std::string(name), std::ios::binary) << bytes;
+    const std::lock_guard lock(st_->mtx);
+    st_->faults.files[std::string(name)] = fault;
+    return url() + "/files/" + std::string(name);
+}
+
+std::string StandInCloud::get_file(std::string_view name) const {
+    return cloud_is_name(name) ? cloud_read_file(st_->dir + "/files/" + std::string(name)) : "";
+}
+
+int StandInCloud::broker_restart() {
+    return st_->broker.restart();
+}
+
+void StandInCloud::broker_stop() {
+    st_->broker.halt();
+}
+
+void StandInCloud::broker_freeze(bool frozen) {
+    st_->broker.freeze(frozen);
+}
+
+int StandInCloud::broker_certificate(const CLOUD_CERT_S& cert) {
+    if (cloud_make_certificate(st_->dir, "broker", cert) != 0) return -1;
+    return st_->broker.restart();
+}
+
+int StandInCloud::api_certificate(const CLOUD_CERT_S& cert) {
+    return cloud_make_certificate(st_->dir, "api", cert);
+}
+
+int StandInCloud::script(std::string_view json) {
+    const JSON_PTR root(cJSON_ParseWithLength(json.data(), json.size()));
+    if (!cJSON_IsObject(root.get())) return -2;
+    const auto item = [&](const char* name) { return cJSON_GetObjectItem(root.get(), name); };
+    const auto number = [&](const char* name, int otherwise) {
+        return cJSON_IsNumber(item(name)) ? item(name)->valueint : otherwise;
+    };
+    if (item("fail") && item("errorCode"))
+        fail(number("fail", 1), json_string(root.get(), "errorCode"));
+    else if (item("fail"))
+        fail(number("fail", 1), number("status", 500));
+    if (item("delay")) delay(number("delay", 0));
+    int ret = 0;
+    const cJSON* api = nullptr;
+    cJSON_ArrayForEach(api, item("answer")) ret = ret ? ret : answer(api->string, json_text(api));
+    if (!ret && item("timers")) ret = timers(json_text(item("timers")));
+    if (!ret && item("remove")) ret = remove(json_string(root.get(), "remove"));
+    if (!ret && cJSON_IsTrue(item("drop"))) ret = broker_restart();
+    return ret;
+}
