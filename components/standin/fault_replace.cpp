@@ -1,0 +1,25 @@
+// This gateway replaces no other one.
+#include "runtime/types.h"
+#include "svc_gw_base/needs.h"
+
+void rori_gw_fault_replace_info_reset() {}
+
+int rori_gw_fault_replace_zigbee_init(std::string_view) {
+    return OPRT_OK;
+}
+
+int fault_replace_upgrade_allow(const FW_UG_S&) {
+    return 1;
+}
+
+int fault_replace_is_enabled() {
+    return 0;
+}
+
+int fault_replace_is_restoring() {
+    return 0;
+}
+
+int fault_replace_stat_clear() {
+    return OPRT_OK;
+}

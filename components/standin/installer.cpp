@@ -1,0 +1,32 @@
+// No installer mode.
+#include "runtime/types.h"
+#include "svc_gw_base/needs.h"
+
+int rori_engr_gw_entity_init(uint8_t, const GW_IOT_CBS_S&, std::string_view, std::string_view,
+                             std::string_view, std::span<const GW_ATTACH_ATTR_S>) {
+    return OPRT_NOT_SUPPORTED;
+}
+
+int com_protocol_engr_init() {
+    return OPRT_OK;
+}
+
+int gw_engineer_init_pre() {
+    return OPRT_OK;
+}
+
+int gw_engineer_upgrade_allow() {
+    return 1;
+}
+
+int util_engr_reset() {
+    return OPRT_OK;
+}
+
+int engr_send_gw_dev_cmd(DP_CMD_TYPE_E, JSON_PTR) {
+    return OPRT_NOT_SUPPORTED;
+}
+
+int engr_sf_adapter_ops_reg(const SF_SUBDEV_OPS_S&) {
+    return OPRT_OK;
+}

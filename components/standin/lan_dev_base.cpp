@@ -1,0 +1,15 @@
+// No other gateway on the LAN, so this one may always act.
+#include "runtime/types.h"
+#include "svc_gw_base/needs.h"
+
+int lan_pro_cntl_set_cfg(uint32_t, const LAN_PRO_CFG_VALUE&) {
+    return OPRT_OK;
+}
+
+int lan_dev_base_module_init(std::string_view) {
+    return OPRT_OK;
+}
+
+int lan_dev_base_is_local_ctrl_allowed() {
+    return 1;
+}

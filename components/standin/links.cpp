@@ -1,0 +1,32 @@
+// Links that need no set-up: the registry's stand-in has the one there is.
+#include "runtime/types.h"
+#include "svc_gw_base/needs.h"
+
+int rori_iot_reg_wired_netstat_cb(NET_STAT_CB, uint32_t) {
+    return OPRT_OK;
+}
+
+int rori_wifi_status_reg_cb(NET_STAT_CB, std::function<void(int)>) {
+    return OPRT_OK;
+}
+
+int rori_svc_wired_init() {
+    return OPRT_OK;
+}
+
+int rori_wifi_link_init(uint32_t) {
+    return OPRT_WIFI_STATE_RESET;
+}
+
+int rori_bt_link_init() {
+    return OPRT_OK;
+}
+
+const WF_CFG_MTHD_S& rori_wifi_get_nc_cfg() {
+    static constexpr WF_CFG_MTHD_S none;
+    return none;
+}
+
+int get_cur_channel(uint8_t&) {
+    return OPRT_NOT_SUPPORTED;
+}

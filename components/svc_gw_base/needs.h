@@ -1,0 +1,118 @@
+// What the gateway's base calls in the services above it. Each service includes
+// this header and defines its functions. Results are 0 or a negative code.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <variant>
+
+#include "gw_cntl/dp_types.h"
+#include "runtime/json_ptr.h"
+#include "smart_frame/dp_sync.h"
+#include "storage/gw_records.h"
+
+// --- sub-devices ------------------------------------------------------------------------
+
+// A device's record: a copy that doesn't change while somebody holds it.
+struct DEV_IF_S {
+    std::string id;
+    uint8_t tp = 0;  // protocol family, see protocol_mgr.h
+};
+// Null: not registered. An empty id is the gateway itself.
+std::shared_ptr<const DEV_IF_S> rori_iot_get_dev_if(std::string_view dev_id);
+
+// --- automation ---------------------------------------------------------------------------
+
+int group_scene_serve_init(std::string_view storage_path);
+// Both start again, to run in 10 to 15 s.
+int group_scene_query_delay_start();
+int group_scene_relation_query_start();
+int group_scene_data_clear();
+
+void scene_linkage_set_init_sync_cloud(int on);  // 0: the init leaves the stored rules alone
+int scene_linkage_init();
+// Fetches the cloud's rules (of the linkage types 0 and 1) after the delay.
+int scene_linkage_update_from_server(int linkage_type, uint32_t delay_ms);
+int scene_linkage_rule_storage_clear_all();
+int scene_linkage_set_app_inited(int inited);
+int lan_scene_linkage_init(std::string_view gw_id);
+int lan_scene_linkage_master_stat_cb(int cloud_connected);
+
+int home_security_init();  // also at each connect: looks for news
+int home_security_get_alarm_flag();
+int home_security_alarm_flag_migrate();
+int home_security_clear_save_data();
+struct HOME_SECURITY_ALARM_INFO_S {
+    std::string alarm_mode;  // "0" or empty: disarmed
+    int alarm_status = 0;    // 1: the alarm sounds
+    int alarm_flag = 0;
+};
+int rori_iot_home_secruity_get_alarm_info(HOME_SECURITY_ALARM_INFO_S& info);
+
+// --- LAN --------------------------------------------------------------------------------------
+
+enum LAN_PRO_CFG_E : uint32_t {
+    LAN_CFG_CLIENT_NUM = 3,
+    LAN_CFG_RECV_BUFFER = 5,  // bytes
+    LAN_CFG_CLOSED_CB = 6,    // adds a question: must the service be silent now? 1: yes
+};
+using LAN_PRO_CFG_VALUE = std::variant<uint32_t, std::function<int()>>;
+int lan_pro_cntl_set_cfg(uint32_t option, const LAN_PRO_CFG_VALUE& value);
+int lan_dev_base_module_init(std::string_view gw_id);
+// 1 unless this gateway follows another one that it hasn't heard for long.
+int lan_dev_base_is_local_ctrl_allowed();
+
+// --- links and provisioning ---------------------------------------------------------------------
+
+// Status codes are those of the links. Called with the present one at once when
+// that is known.
+using NET_STAT_CB = std::function<int(uint8_t status)>;
+int rori_iot_reg_wired_netstat_cb(NET_STAT_CB tell, uint32_t interval_s);
+int rori_wifi_status_reg_cb(NET_STAT_CB tell, std::function<void(int error)> provisioning_error);
+
+int rori_svc_wired_init();  // registers the link, as do the next two
+inline int rori_svc_wired_get_link_stat() {
+    return rori_svc_wired_init();
+}
+constexpr int OPRT_WIFI_STATE_RESET = -2819;
+int rori_wifi_link_init(uint32_t method_and_start_mode);  // bits 0 to 7 and 8 to 15
+int rori_bt_link_init();
+
+struct WF_CFG_MTHD_S {
+    uint8_t mthd = 0;  // 2 and 5 keep the network data over a reset
+    uint8_t wifi_start_mode = 0;
+};
+const WF_CFG_MTHD_S& rori_wifi_get_nc_cfg();
+int gw_upd_nc_type(const GW_WSM& stored);  // stores a changed start mode
+int netcfg_module_init();
+int user_netcfg_register();
+int wf_nw_cfg_register(uint8_t type);
+int ap_netcfg_register(uint8_t type);
+int svc_netcfg_qrcode_start();          // a phone can bind the gateway from now on
+int get_cur_channel(uint8_t& channel);  // of the Wi-Fi; -4: there is none
+
+// --- installer mode -----------------------------------------------------------------------------
+
+int rori_engr_gw_entity_init(uint8_t net_mode, const GW_IOT_CBS_S& cbs,
+                             std::string_view firmware_key, std::string_view product_id,
+                             std::string_view version, std::span<const GW_ATTACH_ATTR_S> attrs);
+int com_protocol_engr_init();
+int gw_engineer_init_pre();
+int gw_engineer_upgrade_allow();  // 1: yes
+int util_engr_reset();
+int engr_send_gw_dev_cmd(DP_CMD_TYPE_E cmd_from, JSON_PTR cmd);
+int engr_sf_adapter_ops_reg(const SF_SUBDEV_OPS_S& ops);
+
+// --- gateway replacement
+// --------------------------------------------------------------------------
+
+void rori_gw_fault_replace_info_reset();
+int rori_gw_fault_replace_zigbee_init(std::string_view min_version);
+int fault_replace_upgrade_allow(const FW_UG_S& info);  // 1: yes
+int fault_replace_is_enabled();
+int fault_replace_is_restoring();
+int fault_replace_stat_clear();
