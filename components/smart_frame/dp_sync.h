@@ -42,4 +42,9 @@ int sf_start_dp_sync();
 // state. Empty when none is known.
 std::string sf_pack_local_obj_data(DEV_CNTL_S& dev);
 
+// Appends the current value as a member of a "dps" object, which is empty at first
+// and closed by the caller. False: the value has no text. Called with the
+// device's mutex held.
+bool dp_add_current(const DP_CNTL_S& dp, std::string& dps);
+
 int dp_sync_init();  // by sf_init

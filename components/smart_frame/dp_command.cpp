@@ -1,0 +1,444 @@
+#include "smart_frame/dp_command.h"
+
+#include <algorithm>
+#include <array>
+#include <bitset>
+#include <mutex>
+#include <vector>
+
+#include "gw_cntl/gw_cntl.h"
+#include "runtime/plat_clock.h"
+#include "runtime/tal_log.h"
+#include "runtime/uni_codec.h"
+#include "runtime/uni_time.h"
+#include "runtime/workq.h"
+#include "smart_frame/dp_reliable.h"
+#include "smart_frame/dp_report.h"
+#include "smart_frame/dp_sync.h"
+#include "smart_frame/dp_value.h"
+#include "smart_frame/needs.h"
+#include "svc_rori_cloud/cloud_log.h"
+#include "svc_rori_cloud/mqc_app.h"
+
+namespace {
+
+constexpr size_t SPECIAL_HOOKS_MAX = 5;
+constexpr uint8_t SPECIAL_DP_MIN = 200;
+
+struct STATE_S {
+    std::mutex mtx;  // guards everything below
+    std::array<SF_TRANS_TYPE_CB, DTT_SCT_NUM> trans_types;
+    std::vector<SF_SPECIAL_DP_CB> special_hooks;
+};
+
+// Never destroyed: threads may still use it while the process exits.
+STATE_S& state() {
+    static auto* st = new STATE_S;
+    return *st;
+}
+
+using DP_SET = std::bitset<256>;  // by DP id
+
+// One DP of a command.
+struct ITEM_S {
+    DP_CNTL_S* dp;
+    const cJSON* json;
+    OBJ_DP_S value = {};            // of an object DP
+    std::vector<uint8_t> raw = {};  // of a raw one
+};
+
+struct COMMAND_S {
+    DP_CMD_TYPE_E from;
+    cJSON* root;
+    std::string cid;  // empty: the gateway itself
+    DTT_TYPE_E trans_type = DTT_SCT_UNC;
+    std::string mb_id = {};
+    std::shared_ptr<DEV_CNTL_S> dev = nullptr;
+    DP_SET asked = {};               // what the sender wants to know
+    std::vector<ITEM_S> items = {};  // what the device gets
+    bool is_current = false;         // it has all these values already
+};
+
+// Null unless the member is a text.
+const char* text_of(const cJSON* object, const char* key) {
+    return cJSON_GetStringValue(cJSON_GetObjectItem(object, key));
+}
+
+std::string cid_of(const cJSON* root) {
+    const char* id = text_of(root, "devId");
+    if (!id) id = text_of(root, "cid");
+    return !id || dp_is_gateway(id) ? "" : id;
+}
+
+DTT_TYPE_E trans_type_of(const cJSON* root) {
+    const cJSON* type = cJSON_GetObjectItem(root, "ctype");
+    if (!cJSON_IsNumber(type)) return DTT_SCT_UNC;
+    if (type->valueint >= 0 && unsigned(type->valueint) < DTT_SCT_NUM)
+        return DTT_TYPE_E(type->valueint);
+    PR_ERR("dt_tp err:%d", type->valueint);
+    return DTT_SCT_UNC;
+}
+
+// --- answers to queries -------------------------------------------------------------
+
+std::string print_values(DEV_CNTL_S& dev, const DP_SET& dpids) {
+    std::string dps;
+    std::lock_guard lock(dev.mtx);
+    for (const DP_CNTL_S& dp : dev.dps) {
+        const DP_DESC_S& desc = dp.dp_desc;
+        const bool is_known = desc.type == T_OBJ && dp.pv_stat != PV_NONE;
+        if (dpids[desc.id] && is_known && desc.mode != DP_MODE_WR)
+            (void)dp_add_current(dp, dps);  // one without a text is left out
+    }
+    return dps.empty() ? "{}" : dps + '}';
+}
+
+// Also when no value is known: whoever asks waits for an answer.
+int obj_dp_qry_dpid(const COMMAND_S& cmd, const DP_SET& dpids) {
+    const std::string dps = print_values(*cmd.dev, dpids);
+    const SF_MSG_PTR answer = mk_rfc_msg_data(add_devid_time_to_dpstr(cmd.cid, dps, {}, "query"));
+    const int ret = lan_dp_sata_report(answer);
+    if (ret != 0 && ret != OPRT_LAN_NO_CLIENT) PR_ERR("lan_dp_sata_report err:%d", ret);
+    return mqc_obj_dp_query(answer->serial, answer->text);
+}
+
+// --- reading a command ----------------------------------------------------------------
+
+bool is_special(const cJSON* item, uint8_t dpid) {
+    if (dpid < SPECIAL_DP_MIN) return false;
+    STATE_S& st = state();
+    std::unique_lock lock(st.mtx);
+    const auto hooks = st.special_hooks;
+    lock.unlock();
+    const bool done = std::ranges::any_of(
+        hooks, [&](const auto& take) { return take(dpid, item) == DP_SPECIAL_DONE; });
+    if (done) PR_DEBUG("dpid:%d already process", dpid);
+    return done;
+}
+
+// Takes out of "dps" what is no command to the device: the callbacks of the
+// distribution types get the rest.
+void sort_out(COMMAND_S& cmd, cJSON* dps) {
+    cJSON* next = nullptr;
+    for (cJSON* item = dps->child; item; item = next) {
+        next = item->next;
+        const uint8_t dpid = dp_id_parse(item->string);
+        DP_CNTL_S* dp = dpid ? cmd.dev->find(dpid) : nullptr;
+        const bool is_done = is_special(item, dpid);
+        if (!is_done && dp && !cJSON_IsNull(item)) {
+            cmd.items.push_back({.dp = dp, .json = item});
+            continue;
+        }
+        if (!is_done && dp) cmd.asked.set(dpid);
+        if (!is_done && !dp) PR_ERR("DP ID %s Invalid", item->string);
+        cJSON_Delete(cJSON_DetachItemViaPointer(dps, item));
+    }
+}
+
+// Sets `keep`. A failure ends the whole command.
+int convert(const COMMAND_S& cmd, ITEM_S& item, bool& keep) {
+    const DP_DESC_S& desc = item.dp->dp_desc;
+    keep = false;
+    if (desc.type == T_FILE || (desc.type == T_RAW && !cJSON_IsString(item.json))) {
+        PR_ERR("dp %d: not a value of type %d", desc.id, desc.type);
+        return 0;
+    }
+    if (dp_recv_filtered(desc.id, cmd.from, cmd.cid)) return 0;
+
+    const int ret = desc.type == T_RAW
+                        ? uni_base64_decode(item.json->valuestring, item.raw)
+                        : dp_value_from_json(*item.dp->schema, item.json, item.value);
+    keep = ret == 0;
+    if (ret == 0) return 0;
+    if (desc.type == T_RAW) PR_ERR("dp %d: no base64 text", desc.id);
+    return desc.type == T_OBJ && desc.prop_tp >= PROP_STRUCT ? ret : 0;
+}
+
+int convert_all(COMMAND_S& cmd) {
+    const uint32_t posix = uni_time_get_posix();
+    std::vector<ITEM_S> kept;
+    kept.reserve(cmd.items.size());
+    for (ITEM_S& item : cmd.items) {
+        bool keep = false;
+        const int ret = convert(cmd, item, keep);
+        if (ret != 0) return ret;
+        item.value.time_stamp = posix;
+        if (keep) kept.push_back(std::move(item));
+    }
+    cmd.items = std::move(kept);
+    return 0;
+}
+
+bool is_object(const ITEM_S& item) {
+    return item.dp->dp_desc.type == T_OBJ;
+}
+
+bool has_value(const DP_CNTL_S& dp, const cJSON* json, const OBJ_DP_S& value) {
+    const DP_PROP_TP_E type = dp.dp_desc.prop_tp;
+    return type < PROP_STRUCT && dp.pv_stat != PV_NONE && dp_json_fits(type, json) &&
+           dp_value_equal(dp.prop, value);
+}
+
+// Compares with the model and notes what the device is about to get. A repeated
+// command counts only while no newer one has replaced it.
+void note(COMMAND_S& cmd) {
+    const int64_t now = plat_now_ms();
+    bool is_current = true;
+    std::lock_guard lock(cmd.dev->mtx);
+    if (cmd.from == DP_CMD_RELIABLE)
+        std::erase_if(cmd.items, [](const ITEM_S& item) {
+            return is_object(item) && !dp_value_equal(item.dp->set_prop, item.value);
+        });
+    for (const ITEM_S& item : cmd.items) {
+        if (!is_object(item)) continue;
+        DP_CNTL_S& dp = *item.dp;
+        if (!has_value(dp, item.json, item.value)) is_current = false;
+        if (cmd.from == DP_CMD_RELIABLE) continue;
+        const bool repeat = dp.dp_desc.mode == DP_MODE_RW && dp.dp_desc.prop_tp < PROP_STRUCT &&
+                            cmd.trans_type == DTT_SCT_UNC && !cmd.cid.empty();
+        dp_reliable_mark(*cmd.dev, dp, item.value, repeat, now);
+    }
+    cmd.is_current = is_current && std::ranges::any_of(cmd.items, is_object);
+}
+
+// --- delivery -------------------------------------------------------------------------
+
+void tell_trans_type(const COMMAND_S& cmd, uint8_t dpid) {
+    STATE_S& st = state();
+    std::unique_lock lock(st.mtx);
+    const SF_TRANS_TYPE_CB tell = st.trans_types[cmd.trans_type];
+    lock.unlock();
+    if (tell) tell(dpid, cmd.root);
+}
+
+void deliver_raw(const COMMAND_S& cmd, const GW_IOT_CBS_S& cbs, ITEM_S& item) {
+    if (!cbs.raw_cmd_cb) return;
+    const uint8_t dpid = item.dp->dp_desc.id;
+    cbs.raw_cmd_cb({.cmd_tp = cmd.from,
+                    .dtt_tp = cmd.trans_type,
+                    .cid = cmd.cid,
+                    .dpid = dpid,
+                    .mb_id = cmd.mb_id,
+                    .data = std::move(item.raw)});
+    tell_trans_type(cmd, dpid);
+}
+
+void deliver_objects(const GW_IOT_CBS_S& cbs, const SF_OBJ_CMD_S& objects) {
+    if (objects.dps.empty() || !cbs.obj_cmd_cb) return;
+    set_gw_last_cmd_ms(plat_now_ms());
+    cbs.obj_cmd_cb(objects);
+}
+
+void answer(const COMMAND_S& cmd) {
+    const bool wants_none = cmd.from == DP_CMD_AUTOMATION || cmd.from == DP_CMD_RELIABLE ||
+                            cmd.from == DP_CMD_CLUSTER || cmd.trans_type == DTT_SCT_MNC;
+    if (wants_none || (cmd.asked.none() && !cmd.is_current)) return;
+    DP_SET dpids = cmd.asked;
+    if (cmd.is_current)
+        for (const ITEM_S& item : cmd.items) dpids.set(item.dp->dp_desc.id);
+    const int ret = obj_dp_qry_dpid(cmd, dpids);
+    if (ret != 0) PR_ERR("obj_dp_qry_dpid err:%d", ret);
+}
+
+void deliver(COMMAND_S& cmd) {
+    const auto gw = get_gw_cntl();
+    SF_OBJ_CMD_S objects = {.cmd_tp = cmd.from,
+                            .dtt_tp = cmd.trans_type,
+                            .cid = cmd.cid,
+                            .mb_id = cmd.mb_id,
+                            .dps = {}};
+    for (ITEM_S& item : cmd.items) {
+        if (!is_object(item)) {
+            deliver_raw(cmd, gw->cbs, item);
+            continue;
+        }
+        if (item.value.type == PROP_BOOL)
+            PR_DEBUG("iid:%s, dpid:%d, is_set_flag %d, val:%d.", cmd.cid.c_str(), item.value.dpid,
+                     int(item.dp->reliable), int(item.value.value.dp_bool));
+        tell_trans_type(cmd, item.value.dpid);
+        objects.dps.push_back(std::move(item.value));
+    }
+    if (objects.dps.empty() && cmd.asked.none()) PR_DEBUG("cmd don't hand");
+
+    // A scene must not wait for its answer; all others answer from the old state.
+    if (cmd.trans_type == DTT_SCT_SCENE) deliver_objects(gw->cbs, objects);
+    answer(cmd);
+    if (cmd.trans_type != DTT_SCT_SCENE) deliver_objects(gw->cbs, objects);
+}
+
+int handle_recv_dp(COMMAND_S& cmd) {
+    cmd.dev = get_dev_cntl(cmd.cid);
+    cJSON* dps = cJSON_GetObjectItem(cmd.root, "dps");
+    if (!cmd.dev || !cJSON_IsObject(dps)) {
+        PR_ERR("dev null or no dps");
+        return OPRT_COM_ERROR;
+    }
+    sort_out(cmd, dps);
+    const int ret = convert_all(cmd);
+    if (ret != 0) return ret;
+    note(cmd);
+    deliver(cmd);
+    return 0;
+}
+
+// --- the worker -----------------------------------------------------------------------
+
+// All members of a group hear the command; the phones see by this echo that it
+// was given.
+void echo(const cJSON* root) {
+    const std::unique_ptr<char, decltype(&cJSON_free)> text(cJSON_PrintUnformatted(root),
+                                                            cJSON_free);
+    PR_DEBUG("multi reponse:%s", text.get());
+    const int ret = report_async(text.get());
+    if (ret != 0) PR_ERR("report_async err:%d", ret);
+}
+
+void log_timer_task(DP_CMD_TYPE_E from, const cJSON* root, int result) {
+    const char* id = text_of(root, from == DP_CMD_TIMER ? "id" : "timerId");
+    if (!id) return;
+    const std::string line = std::string(id) + "-" + std::to_string(result);
+    // The log only explains afterwards what a timer did.
+    (void)log_seq_add_str_flush("svc_timer_task", 0, LOG_SEQ_TEXT, line);
+}
+
+void sf_gw_dev_cmd_proc(DP_CMD_TYPE_E from, cJSON* root) {
+    PR_DEBUG("Rev Cmd %d", from);
+    COMMAND_S cmd = {
+        .from = from, .root = root, .cid = cid_of(root), .trans_type = trans_type_of(root)};
+    int ret = 0;
+    if (cmd.trans_type == DTT_SCT_MNC) {
+        const char* mb_id = text_of(root, "mbid");
+        if (mb_id) cmd.mb_id = mb_id;
+        // The radio can't address a group without its number.
+        if (cmd.mb_id.empty() && !cmd.cid.empty())
+            ret = OPRT_INVALID_PARM;
+        else
+            echo(root);
+    }
+    if (ret == 0) ret = handle_recv_dp(cmd);
+    if (ret != 0) PR_ERR("handle_recv_dp err:%d", ret);
+    log_timer_task(from, root, ret);
+}
+
+std::vector<uint8_t> dpids_of(const cJSON* array) {
+    std::vector<uint8_t> dpids;
+    const cJSON* item = nullptr;
+    cJSON_ArrayForEach(
+        item, array) if (cJSON_IsNumber(item) && item->valueint > 0 && item->valueint <= UINT8_MAX)
+        dpids.push_back(uint8_t(item->valueint));
+    return dpids;
+}
+
+}  // namespace
+
+int send_gw_dev_cmd(DP_CMD_TYPE_E cmd_from, JSON_PTR cmd) {
+    if (!cmd) {
+        PR_ERR("data null");
+        return OPRT_INVALID_PARM;
+    }
+    const std::shared_ptr<cJSON> root(std::move(cmd));
+    return tal_workq_schedule(WORKQ_HIGHPRI,
+                              [cmd_from, root] { sf_gw_dev_cmd_proc(cmd_from, root.get()); });
+}
+
+int sf_handle_dp_query(DP_CMD_TYPE_E source, const cJSON* dev_ids, const cJSON* dpids) {
+    if (!cJSON_IsArray(dpids)) {
+        PR_ERR("para NULL");
+        return OPRT_INVALID_PARM;
+    }
+    const auto gw = get_gw_cntl();
+    SF_DP_QUERY_S query = {.cmd_tp = source, .cid = {}, .dpid = dpids_of(dpids)};
+    const auto ask = [&](const char* dev_id) {
+        PR_DEBUG("query cid:%s", dev_id);
+        query.cid = dev_id;
+        if (gw->cbs.dp_query_cb) gw->cbs.dp_query_cb(query);
+    };
+    if (cJSON_IsArray(dev_ids)) {
+        const cJSON* id = nullptr;
+        cJSON_ArrayForEach(id, dev_ids) if (cJSON_IsString(id)) ask(id->valuestring);
+        return 0;
+    }
+    if (!gw->dev_cntl) {
+        PR_ERR("dev_cntl null");
+        return OPRT_COM_ERROR;
+    }
+    ask(gw->dev_cntl->id.c_str());
+    return 0;
+}
+
+int sf_dp_cmd_is_current(const cJSON* cmd) {
+    const char* cid = text_of(cmd, "cid");
+    if (!cid) {
+        PR_ERR("cid null");
+        return 0;
+    }
+    const auto dev = get_dev_cntl(dp_is_gateway(cid) ? "" : cid);
+    if (!dev) {
+        PR_ERR("no find dev:%s", cid);
+        return 0;
+    }
+    const cJSON* dps = cJSON_GetObjectItem(cmd, "dps");
+    const cJSON* json = cJSON_IsObject(dps) ? dps->child : nullptr;
+    if (!json) {
+        PR_ERR("dps null");
+        return 0;
+    }
+    const uint8_t dpid = dp_id_parse(json->string);
+    const DP_CNTL_S* dp = dpid ? dev->find(dpid) : nullptr;
+    if (!dp) {
+        PR_ERR("no find dp:%s.", json->string);
+        return 0;
+    }
+    OBJ_DP_S value;
+    if (dp->dp_desc.type != T_OBJ || dp->dp_desc.prop_tp >= PROP_STRUCT ||
+        !dp_json_fits(dp->dp_desc.prop_tp, json) ||
+        dp_value_from_json(*dp->schema, json, value) != 0)
+        return 0;
+    std::lock_guard lock(dev->mtx);
+    return dp->pv_stat != PV_NONE && (dp_value_equal(dp->prop, value) ||
+                                      (dp->reliable && dp_value_equal(dp->set_prop, value)));
+}
+
+int sf_trans_type_register_cb(uint8_t trans_type, SF_TRANS_TYPE_CB tell) {
+    if (trans_type >= DTT_SCT_NUM) return OPRT_NOT_SUPPORTED;
+    STATE_S& st = state();
+    std::lock_guard lock(st.mtx);
+    st.trans_types[trans_type].swap(tell);
+    return 0;
+}
+
+int sf_special_dp_register_cb(SF_SPECIAL_DP_CB take) {
+    STATE_S& st = state();
+    std::unique_lock lock(st.mtx);
+    if (take && st.special_hooks.size() < SPECIAL_HOOKS_MAX) {
+        st.special_hooks.push_back(std::move(take));
+        return 0;
+    }
+    const size_t count = st.special_hooks.size();
+    lock.unlock();
+    PR_ERR("dp_cnt exceed:%zu", count);
+    return OPRT_INVALID_PARM;
+}
+
+int mqc_dp_cmd_cb(cJSON* message) {
+    PR_DEBUG("Rev DP Cmd");
+    cJSON* data = cJSON_GetObjectItem(message, "data");
+    if (!cJSON_IsObject(cJSON_GetObjectItem(data, "dps"))) {
+        PR_ERR("dps null");
+        return OPRT_COM_ERROR;
+    }
+    const int ret = send_gw_dev_cmd(DP_CMD_MQ, JSON_PTR(cJSON_DetachItemViaPointer(message, data)));
+    if (ret == 0) return 0;
+    PR_ERR("send_gw_dev_cmd err:%d", ret);
+    return OPRT_COM_ERROR;
+}
+
+int mqc_dp_query_cb(cJSON* message) {
+    PR_DEBUG("Rev DP Query");
+    const cJSON* data = cJSON_GetObjectItem(message, "data");
+    const bool is_daemon = cJSON_GetObjectItem(data, "daemon");
+    // A failure is logged; the cloud asks again when it needs to.
+    (void)sf_handle_dp_query(is_daemon ? DP_CMD_DAEMON : DP_CMD_MQ,
+                             cJSON_GetObjectItem(data, "cid"), cJSON_GetObjectItem(data, "dpId"));
+    return 0;
+}
