@@ -1,0 +1,292 @@
+#include "smart_frame/dp_command.h"
+
+#include <gmock/gmock.h>
+
+#include "components/smart_frame/engine_world.h"
+#include "gw_cntl/gw_cntl.h"
+#include "smart_frame/dp_reliable.h"
+#include "smart_frame/dp_report.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+constexpr char SCHEMA[] = R"([
+    {"id":1,"mode":"rw","property":{"type":"bool"}},
+    {"id":2,"mode":"rw","property":{"type":"value","min":0,"max":1000}},
+    {"id":3,"mode":"rw","property":{"type":"string","maxlen":20}},
+    {"id":4,"mode":"rw","property":{"type":"enum","range":["low","high"]}},
+    {"id":5,"mode":"rw","property":{"type":"bitmap","maxlen":32}},
+    {"id":6,"mode":"rw","property":{"type":"array","maxSize":3,
+        "elementTypeSpec":{"type":"value","min":0,"max":50}}},
+    {"id":7,"mode":"rw","type":"raw"},
+    {"id":8,"mode":"ro","property":{"type":"bool"}}])";
+
+std::string show(const OBJ_DP_S& dp) {
+    const std::string id = std::to_string(dp.dpid) + "=";
+    switch (dp.type) {
+        case PROP_BOOL:
+            return id + std::to_string(dp.value.dp_bool);
+        case PROP_VALUE:
+            return id + std::to_string(dp.value.dp_value);
+        case PROP_ENUM:
+            return id + std::to_string(dp.value.dp_enum);
+        case PROP_BITMAP:
+            return id + std::to_string(dp.value.dp_bitmap);
+        case PROP_STR:
+            return id + dp.value.dp_str;
+        default:
+            return id + std::to_string(dp.value.dp_str.size()) + " bytes";
+    }
+}
+
+// All that reached the application since the last call.
+std::string delivered() {
+    std::string text;
+    const auto add = [&](const std::string& part) { text += (text.empty() ? "" : " ") + part; };
+    std::lock_guard lock(world().mtx);
+    for (const auto& raw : std::exchange(world().raw_commands, {}))
+        add(std::to_string(raw.dpid) + "=" + std::to_string(raw.data.size()) + " raw");
+    for (const auto& cmd : std::exchange(world().commands, {}))
+        for (const auto& dp : cmd.dps) add(show(dp));
+    return text;
+}
+
+std::string repeated(const DEV_CNTL_S& dev) {
+    std::string text;
+    for (const auto& dp : dev.dps)
+        if (dp.reliable) text += std::to_string(dp.dp_desc.id);
+    return text;
+}
+
+class DpCommand : public ::testing::Test {
+protected:
+    void SetUp() override {
+        world_start(SCHEMA);
+        lamp_ = world_add(LAMP, SCHEMA);
+        const OBJ_DP_S known = {.dpid = 2, .type = PROP_VALUE, .value = {.dp_value = 7}};
+        dev_report_dp_json_async(LAMP, {&known, 1});
+        world_take(&WORLD_S::published);
+    }
+
+    std::shared_ptr<DEV_CNTL_S> lamp_;
+};
+
+TEST_F(DpCommand, DeliversAnswersAndRepeats) {
+    const struct {
+        const char* what;
+        const char* members;
+        const char* delivered;
+        const char* answer;  // its "dps", when there is an answer
+        const char* repeated;
+    } cases[] = {
+        {"all types", R"("dps":{"1":true,"2":5,"3":"hi","4":"high","5":6,"6":[1,2]})",
+         "1=1 2=5 3=hi 4=1 5=6 6=8 bytes", "", "12345"},
+        {"beyond the limits", R"("dps":{"2":5000})", "2=5000", "", "2"},
+        {"bitmap with the highest bit", R"("dps":{"5":2147483649})", "5=2147483649", "", "5"},
+        {"a number for a bool", R"("dps":{"1":1})", "1=0", "", "1"},
+        {"read-only", R"("dps":{"8":true})", "8=1", "", ""},
+        {"values of another kind", R"("dps":{"1":true,"2":"x","3":4,"4":"no","5":"x"})", "1=1", "",
+         "1"},
+        {"ids of no DP", R"("dps":{"257":true,"1x":true,"99":true,"":true,"1":true})", "1=1", "",
+         "1"},
+        {"a question", R"("dps":{"1":null,"2":null})", "", R"({"2":7})", ""},
+        {"question and command", R"("dps":{"1":true,"2":null})", "1=1", R"({"2":7})", "1"},
+        {"already so", R"("dps":{"2":7})", "2=7", R"({"2":7})", "2"},
+        {"partly so", R"("dps":{"2":7,"1":true})", "2=7 1=1", "", "12"},
+        {"raw", R"("dps":{"7":"AQIDBAU="})", "7=5 raw", "", ""},
+        {"empty raw", R"("dps":{"7":""})", "7=0 raw", "", ""},
+        {"damaged raw", R"("dps":{"7":"A?","1":true})", "1=1", "", "1"},
+        {"scene", R"("ctype":3,"dps":{"2":7})", "2=7", R"({"2":7})", ""},
+        {"unknown distribution", R"("ctype":7,"dps":{"1":true})", "1=1", "", "1"},
+        {"negative distribution", R"("ctype":-1,"dps":{"1":true})", "1=1", "", "1"},
+        {"group without its number", R"("ctype":2,"dps":{"1":true})", "", "", ""},
+        {"list of DPs", R"("dps":[1,2])", "", "", ""},
+        {"no DPs", R"("x":1)", "", "", ""},
+        {"array that fails", R"("dps":{"1":true,"7":"AQ==","6":[99]})", "", "", ""},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        for (auto& dp : lamp_->dps) dp.reliable = false;
+        world_command(DP_CMD_MQ, std::string(R"({"devId":")") + LAMP + R"(",)" + c.members + "}");
+        EXPECT_EQ(delivered(), c.delivered);
+        EXPECT_EQ(repeated(*lamp_), c.repeated);
+        std::vector<std::string> answers;
+        if (*c.answer)
+            answers = {std::string(R"({"dps":)") + c.answer + R"(,"cid":")" + LAMP +
+                       R"(","type":"query"})"};
+        EXPECT_EQ(world_take(&WORLD_S::published), answers);
+    }
+}
+
+TEST_F(DpCommand, AnswersAQuestionForMoreThan64Values) {
+    std::string schema = "[";
+    std::string dps = "{";
+    for (int id = 1; id <= 100; ++id) {
+        const std::string comma = id > 1 ? "," : "";
+        schema += comma + R"({"mode":"rw","property":{"type":"bool"},"id":)" + std::to_string(id);
+        schema += '}';
+        dps += comma + '"' + std::to_string(id) + R"(":null)";
+    }
+    world_add("many", schema + "]");
+    world_command(DP_CMD_MQ, R"({"cid":"many","dps":)" + dps + "}}");
+    EXPECT_EQ(delivered(), "");  // a question switches nothing off
+    EXPECT_THAT(world_take(&WORLD_S::published),
+                ElementsAre(R"({"dps":{},"cid":"many","type":"query"})"));
+}
+
+TEST_F(DpCommand, KnowsTheGatewayByAllItsNames) {
+    for (const char* name :
+         {R"("devId":"GW01",)", R"("cid":"gw01",)", R"("devId":"",)", R"("devId":5,)", ""}) {
+        SCOPED_TRACE(name);
+        world_command(DP_CMD_LAN, "{" + std::string(name) + R"("dps":{"1":true}})");
+        std::lock_guard lock(world().mtx);
+        ASSERT_EQ(world().commands.size(), 1u);
+        EXPECT_EQ(world().commands[0].cid, "");
+        world().commands.clear();
+    }
+    EXPECT_EQ(repeated(*get_gw_dev_cntl()), "");
+}
+
+TEST_F(DpCommand, EchoesAGroupCommand) {
+    const std::string text =
+        std::string(R"({"cid":")") + LAMP + R"(","ctype":2,"mbid":"12","dps":{"1":true,"2":7}})";
+    world_command(DP_CMD_MQ, text);
+    EXPECT_THAT(world_take(&WORLD_S::published), ElementsAre(text));
+    std::lock_guard lock(world().mtx);
+    ASSERT_EQ(world().commands.size(), 1u);
+    EXPECT_EQ(world().commands[0].mb_id, "12");
+    EXPECT_EQ(world().commands[0].dtt_tp, DTT_SCT_MNC);
+}
+
+TEST_F(DpCommand, LetsHooksTakeDataPoints) {
+    std::string seen;
+    ASSERT_EQ(sf_special_dp_register_cb([&](uint8_t dpid, const cJSON* value) {
+                  seen += std::to_string(dpid) + value->valuestring;
+                  return dpid == 201 ? DP_SPECIAL_DONE : 0;
+              }),
+              0);
+    ASSERT_EQ(sf_trans_type_register_cb(
+                  DTT_SCT_SCENE, [&](uint8_t dpid, const cJSON*) { seen += std::to_string(dpid); }),
+              0);
+    EXPECT_EQ(sf_trans_type_register_cb(4, {}), OPRT_NOT_SUPPORTED);
+    SF_DP_REPT_CBS_S filter;
+    filter.dp_recv_filter_cb = [](uint16_t dpid, DP_CMD_TYPE_E, std::string_view) {
+        return dpid == 1;
+    };
+    ASSERT_EQ(sf_regist_dp_rept_cb(filter), 0);
+
+    world_command(DP_CMD_TIMER, R"({"id":"t9","ctype":3,"dps":{"201":"a","1":true,"8":true}})");
+    EXPECT_EQ(delivered(), "8=1");
+    EXPECT_EQ(seen, "201a8");
+    EXPECT_THAT(world_take(&WORLD_S::timer_log), ElementsAre("t9-0"));
+}
+
+TEST_F(DpCommand, QueriesTheNamedDevices) {
+    const auto query = [](const char* text) {
+        const JSON_PTR message(cJSON_Parse(text));
+        mqc_dp_query_cb(message.get());
+        std::string asked;
+        std::lock_guard lock(world().mtx);
+        for (const auto& q : std::exchange(world().queries, {})) {
+            asked += std::to_string(q.cmd_tp) + q.cid;
+            for (const uint8_t id : q.dpid) asked += ":" + std::to_string(id);
+            asked += ' ';
+        }
+        return asked;
+    };
+    EXPECT_EQ(query(R"({"data":{"cid":["a",5,"b"],"dpId":[1,"x",300,2]}})"), "1a:1:2 1b:1:2 ");
+    EXPECT_EQ(query(R"({"data":{"dpId":[3],"daemon":1}})"), "8gw01:3 ");
+    EXPECT_EQ(query(R"({"data":{"cid":["a"]}})"), "");
+}
+
+TEST_F(DpCommand, RefusesCloudMessagesWithoutDataPoints) {
+    for (const char* text : {"{}", R"({"data":{}})", R"({"data":{"dps":[1]}})"}) {
+        const JSON_PTR message(cJSON_Parse(text));
+        EXPECT_EQ(mqc_dp_cmd_cb(message.get()), OPRT_COM_ERROR) << text;
+    }
+    const JSON_PTR message(cJSON_Parse(R"({"data":{"dps":{"1":true}}})"));
+    EXPECT_EQ(mqc_dp_cmd_cb(message.get()), 0);
+    world_settle();
+    EXPECT_EQ(delivered(), "1=1");
+}
+
+// --- repetition -----------------------------------------------------------------------
+
+class DpReliable : public DpCommand {
+protected:
+    void command(const std::string& members) {
+        world_command(DP_CMD_MQ, std::string(R"({"cid":")") + LAMP + R"(",)" + members + "}");
+        EXPECT_NE(delivered(), "");
+    }
+
+    // The times in ms after the command at which the device gets it again.
+    std::vector<int> watch(int ms) {
+        std::vector<int> times;
+        for (int t = 200; t <= ms; t += 200) {
+            hand_now_ms += 200;
+            dp_reliable_check();
+            world_settle();
+            if (!delivered().empty()) times.push_back(t);
+        }
+        return times;
+    }
+
+    void report(bool on) {
+        const OBJ_DP_S dp = {.dpid = 1, .type = PROP_BOOL, .value = {.dp_bool = on}};
+        dev_report_dp_json_async(LAMP, {&dp, 1});
+    }
+};
+
+TEST_F(DpReliable, RepeatsFiveTimesThenGivesUp) {
+    hand_now_ms = (int64_t{1} << 32) - 1500;  // a 32-bit clock would wrap on the way
+    command(R"("dps":{"1":true})");
+    const JSON_PTR same(cJSON_Parse(R"({"cid":"a4c1380000000001","dps":{"1":true}})"));
+    EXPECT_EQ(sf_dp_cmd_is_current(same.get()), 0);  // no value is known yet
+    EXPECT_THAT(watch(100'000), ElementsAre(1000, 2000, 12200, 22400, 32600));
+    EXPECT_FALSE(lamp_->reliable_pending);
+}
+
+TEST_F(DpReliable, StopsWhenTheDeviceReportsTheValue) {
+    report(false);
+    command(R"("dps":{"1":true})");
+    EXPECT_THAT(watch(1000), ElementsAre(1000));
+    const JSON_PTR same(cJSON_Parse(R"({"cid":"a4c1380000000001","dps":{"1":true}})"));
+    EXPECT_EQ(sf_dp_cmd_is_current(same.get()), 1);  // about to come
+    report(true);
+    EXPECT_THAT(watch(20'000), IsEmpty());
+    EXPECT_EQ(sf_dp_cmd_is_current(same.get()), 1);
+}
+
+TEST_F(DpReliable, TakesAnyNumberForAnAnswerToANumber) {
+    command(R"("dps":{"2":50})");
+    hand_now_ms += 10;
+    const OBJ_DP_S dp = {.dpid = 2, .type = PROP_VALUE, .value = {.dp_value = 49}};
+    dev_report_dp_json_async(LAMP, {&dp, 1});
+    EXPECT_THAT(watch(20'000), IsEmpty());
+}
+
+TEST_F(DpReliable, LetsANewerCommandWin) {
+    report(false);
+    command(R"("dps":{"1":true})");
+    command(R"("ctype":2,"mbid":"12","dps":{"1":false})");
+    EXPECT_THAT(watch(20'000), IsEmpty());
+    // A repetition that was queued before the newer command came.
+    world_command(DP_CMD_RELIABLE, R"({"cid":"a4c1380000000001","dps":{"1":true}})");
+    EXPECT_EQ(delivered(), "");
+}
+
+TEST_F(DpReliable, ForgetsCommandsOfADeviceThatGoesOffline) {
+    command(R"("dps":{"1":true})");
+    world().online = false;
+    EXPECT_THAT(watch(5000), IsEmpty());
+    world().online = true;
+    command(R"("dps":{"2":9})");
+    hand_now_ms += 1000;
+    dp_reliable_check();
+    world_settle();
+    EXPECT_EQ(delivered(), "2=9");
+}
+
+}  // namespace
