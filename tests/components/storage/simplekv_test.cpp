@@ -5,12 +5,14 @@
 
 #include <csignal>
 #include <cstring>
+#include <future>
 #include <map>
 #include <thread>
 
 #include "components/storage/store_test.h"
 #include "runtime/bytes.h"
 #include "runtime/uni_codec.h"
+#include "runtime/workq.h"
 #include "storage/rori_ws_db.h"
 
 namespace {
@@ -62,6 +64,13 @@ protected:
     const std::string data = dir.path() + "rori_user.db";
     const std::string backup = dir.path() + "rori_user.db_bak";
     const std::string key_file = dir.path() + "rori_enckey.db";
+
+    // A backup that is still running must not meet the end of the directory.
+    void TearDown() override {
+        std::promise<void> idle;
+        ASSERT_EQ(tal_workq_schedule(WORKQ_SYSTEM, [&] { idle.set_value(); }), 0);
+        idle.get_future().wait();
+    }
 
     // As after a restart.
     KV_PTR open(int backup_ms = 120000) {
