@@ -135,21 +135,25 @@ TEST(StTask, NamesCountUpTo127Characters) {
 }
 
 TEST(StTask, PostDoesNotWaitForARunningCallback) {
+    std::promise<void> runs;
     std::promise<void> posted;
     std::vector<int> got;
     stTask_reg("a", 10, [&](JSON_PTR message) {
         got.push_back(value_of(message));
-        if (!message) posted.get_future().wait();
+        if (message) return 0;
+        runs.set_value();
+        posted.get_future().wait();
         return 0;
     });
     std::thread ticker([] { stTask_tick(20); });
     std::thread poster([&] {
+        runs.get_future().wait();
         stTask_post("a", number(1).get());
         posted.set_value();
     });
     poster.join();
     ticker.join();
-    EXPECT_EQ(got.back(), 1);
+    EXPECT_THAT(got, ElementsAre(-1, 1));
 }
 
 TEST(StTask, LoopTicksEveryTenMilliseconds) {

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <regex>
+#include <cstdio>
 #include <thread>
 
 #include "ravlo_cxx/json_text.h"
@@ -18,12 +18,18 @@ using testing::internal::GetCapturedStdout;
 
 namespace {
 
-// With `T` in place of a time stamp without leading zeros.
-std::string without_time(const std::string& text) {
-    static const std::regex stamp(
-        "20[0-9]{2}/[1-9][0-9]?/[1-9][0-9]? (0|[1-9][0-9]?):"
-        "(0|[1-9][0-9]?):(0|[1-9][0-9]?) ");
-    return std::regex_replace(text, stamp, "T ");
+// With `T` in place of each time stamp without leading zeros.
+std::string without_time(std::string text) {
+    for (size_t at = 0; (at = text.find("> 20", at)) != text.npos;) {
+        const size_t begin = at += 2;
+        const std::string stamp = text.substr(begin, text.find(" [", begin) - begin);
+        int n[6] = {};
+        sscanf(stamp.c_str(), "%d/%d/%d %d:%d:%d", &n[0], &n[1], &n[2], &n[3], &n[4], &n[5]);
+        char sound[100];
+        snprintf(sound, sizeof(sound), "%d/%d/%d %d:%d:%d", n[0], n[1], n[2], n[3], n[4], n[5]);
+        if (stamp == sound) text.replace(begin, stamp.size(), "T");
+    }
+    return text;
 }
 
 }  // namespace
@@ -61,11 +67,12 @@ TEST(Xlog, KeepsMessagesInATable) {
 
     const auto cli = sqlite3_cli_init(dir / "log.db");
     const std::string text = file_text(dir / "log.db");
-    std::smatch table;
-    ASSERT_TRUE(std::regex_search(text, table, std::regex("CREATE TABLE \"([0-9]{8}_[0-9]{6})\"")));
+    const std::string create = "CREATE TABLE \"20";
+    ASSERT_NE(text.find(create), text.npos);
+    const std::string table = text.substr(text.find(create) + create.size() - 2, 15);
     const std::string rows = "SELECT json_group_array(module || sequece || level || message) ";
-    ASSERT_TRUE(sqlite3_cli_execute(
-        *cli, "CREATE TABLE got AS " + rows + "AS a FROM \"" + table[1].str() + "\""));
+    ASSERT_TRUE(
+        sqlite3_cli_execute(*cli, "CREATE TABLE got AS " + rows + "AS a FROM \"" + table + "\""));
     EXPECT_EQ(json_text(sqlite3_cli_read(*cli, "got", "a").get()),
               R"(["o'r13it's \"so\"; --\n","o'r25x\n"])");
 }

@@ -1,0 +1,103 @@
+// The programs under test are copies of `sleep` with names of their own.
+#include "ravlo_cxx/process_utils.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <functional>
+
+#include "ravlo_cxx/obj_registry.h"
+#include "ravlo_cxx/temp_dir.h"
+
+using ravlo::Process_utils;
+
+namespace {
+
+class ProcessUtils : public testing::Test {
+protected:
+    ProcessUtils() { std::filesystem::copy_file("/bin/sleep", path_); }
+    ~ProcessUtils() override { Process_utils::kill_9(path_, 20, 20); }
+
+    const TempDir dir_;
+    const std::string name_ = "ravlo_sleep_" + std::to_string(getpid());
+    const std::string path_ = dir_ / name_;
+};
+
+// How a child process ends that does `work`, in a process group of its own.
+int end_of(const std::function<void()>& work) {
+    const pid_t child = fork();
+    if (child == 0) {
+        setpgid(0, 0);
+        alarm(20);
+        work();
+        _exit(99);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    return status;
+}
+
+}  // namespace
+
+TEST_F(ProcessUtils, StartsWatchesAndStopsAProgram) {
+    Process_utils programs(-1);
+    EXPECT_EQ(programs.run(path_), 0) << "not registered";
+    EXPECT_EQ(programs.reg(path_, "60", true, dir_ / "out"), 1);
+    EXPECT_EQ(Process_utils::pidof(name_), -1);
+    programs.run_die();
+    EXPECT_EQ(Process_utils::pidof(name_), -1) << "never started";
+
+    EXPECT_EQ(programs.run(name_), 1);
+    const pid_t first = Process_utils::pidof(path_);
+    EXPECT_GT(first, 0);
+    EXPECT_TRUE(std::filesystem::exists(dir_ / "out"));
+    programs.run_die();
+    EXPECT_EQ(Process_utils::pidof(name_), first) << "still runs";
+
+    EXPECT_TRUE(Process_utils::kill_9(name_, 20, 20));
+    programs.run_die();
+    EXPECT_GT(Process_utils::pidof(name_), 0);
+
+    EXPECT_EQ(programs.kill(name_), 1);
+    programs.run_die();
+    EXPECT_EQ(Process_utils::pidof(name_), -1);
+    EXPECT_EQ(programs.kill("nobody_has_this_name"), 0);
+}
+
+TEST_F(ProcessUtils, SignalShutsEverythingDown) {
+    const int status = end_of([&] {
+        auto& programs = Process_utils::getInstance();
+        obj_registry_add(static_cast<ravlo::proInterface*>(&programs), "process");
+        programs.reg(path_, "60", true, "");
+        programs.run(path_);
+        raise(SIGINT);
+        for (;;) pause();
+    });
+    // The group gets a SIGKILL or a SIGTERM, whichever is next.
+    EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) != SIGALRM);
+    EXPECT_EQ(Process_utils::pidof(name_), -1);
+}
+
+TEST_F(ProcessUtils, SignalWithoutARegisteredObjectDoesWhatItAlwaysDoes) {
+    const int status = end_of([] {
+        Process_utils::getInstance();
+        raise(SIGINT);
+        for (;;) pause();
+    });
+    EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGINT);
+}
+
+TEST_F(ProcessUtils, GivesUpAfterItsTries) {
+    ASSERT_EQ(system(("for i in 1 2 3 4 5 6; do " + path_ + " 60 & done").c_str()), 0);
+    testing::internal::CaptureStdout();
+    EXPECT_FALSE(Process_utils::kill_9(name_, 10, 3));
+    const std::string lines = testing::internal::GetCapturedStdout();
+    EXPECT_THAT(lines, testing::ContainsRegex("kill 9 to.*\n.*kill 15 to.*\n.*kill 9 to.*\n"
+                                              ".*kill 15 to.*\n.*kill 次数超限 4 > 3"));
+    EXPECT_TRUE(Process_utils::kill_9(name_, 10, 3));
+}
