@@ -1,9 +1,10 @@
 // New DP schemas: which devices have one waiting, and the requests for them.
 //
-// Two modules (the gateway itself, the sub-devices) register a pair of loops.
-// Their callbacks run on "wq_system", one call every 5 to 10 s while the
-// gateway is online: first all updates, then all gets. The gets come back every
-// 12 to 24 hours. "schema.update" follows when they found something new.
+// There are two pairs of loops: the gateway's own, which lives here, and one for
+// the sub-devices. Their callbacks run on "wq_system", one call every 5 to 10 s
+// while the gateway is online: first all updates, then all gets. The gets come
+// back every 12 to 24 hours. "schema.update" follows when they found something
+// new; the gateway then restarts with it.
 #pragma once
 
 #include <functional>
@@ -18,7 +19,8 @@ constexpr int SCHEMA_UPGRADE_NEXT = 1;   // done; anything else ends the whole l
 
 using SCHEMA_UPDATE_CB = std::function<int()>;
 using SCHEMA_GET_CB = std::function<int(bool& got_new)>;
-int ty_schema_upgrade_register(SCHEMA_UPDATE_CB update, SCHEMA_GET_CB get);  // -1: both taken
+// Starts the loops. -1: both places are taken.
+int ty_schema_upgrade_register(SCHEMA_UPDATE_CB update, SCHEMA_GET_CB get);
 
 // Publishes "schema.ug.cid" with the id (a const char*) unless it is empty, and
 // starts the gets.

@@ -1,0 +1,13 @@
+// The text of a JSON tree, without spaces.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "runtime/json_ptr.h"
+
+inline std::string json_print(const JSON_PTR& tree) {
+    const std::unique_ptr<char, decltype(&cJSON_free)> text(cJSON_PrintUnformatted(tree.get()),
+                                                            cJSON_free);
+    return text ? text.get() : "";
+}
