@@ -1,0 +1,103 @@
+// Everything at once: reports, commands, acknowledgements, syncs, phones asking
+// for the state, and a device that comes and goes.
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "components/smart_frame/engine_world.h"
+#include "runtime/json_ptr.h"
+#include "runtime/sw_timer.h"
+#include "smart_frame/dp_command.h"
+#include "smart_frame/dp_report.h"
+#include "smart_frame/dp_sync.h"
+
+namespace {
+
+constexpr int REPORTERS = 8;
+constexpr int DPS = 4;
+constexpr auto DURATION = std::chrono::seconds(1);
+
+std::string schema() {
+    std::string text = "[";
+    for (int id = 1; id <= DPS; ++id) {
+        text += id > 1 ? "," : "";
+        text += R"({"mode":"rw","property":{"type":"value","min":0,"max":9999},"id":)";
+        text += std::to_string(id) + "}";
+    }
+    return text + "]";
+}
+
+void report(const char* dev_id, int seed) {
+    const OBJ_DP_S dps[] = {
+        {.dpid = uint8_t(1 + seed % DPS), .type = PROP_VALUE, .value = {.dp_value = seed % 5000}},
+        {.dpid = uint8_t(1 + seed / 7 % DPS), .type = PROP_VALUE, .value = {.dp_value = seed % 99}},
+    };
+    if (seed % 50 == 0)
+        dev_report_dp_stat_sync_extend(dev_id, dps, 1, true);
+    else
+        dev_report_dp_json_async(dev_id, dps);
+}
+
+TEST(DpRace, TheCloudEndsUpWithTheValuesOfTheModel) {
+    world_start(schema());
+    const auto lamp = world_add(LAMP, schema());
+    for (DP_CNTL_S& dp : lamp->dps) dp.short_rule = {};  // no value is held back
+
+    std::atomic<bool> stop = false;
+    std::vector<std::thread> threads;
+    const auto repeat = [&](auto what) {
+        threads.emplace_back([&stop, what] {
+            for (int i = 1; !stop; ++i) what(i);
+        });
+    };
+    for (int n = 0; n < REPORTERS; ++n)
+        repeat([n](int i) { report(n % 4 == 3 ? "guest" : LAMP, i * REPORTERS + n); });
+    repeat([](int i) {
+        world_command(DP_CMD_MQ, R"({"cid":"a4c1380000000001","dps":{"1":)" +
+                                     std::to_string(i % 100) + R"(,"2":null}})");
+    });
+    repeat([&](int) { (void)sf_pack_local_obj_data(*lamp); });
+    repeat([](int i) {
+        world_ack(i % 10 == 0 ? -1 : 0);
+        std::this_thread::sleep_for(std::chrono::microseconds(300));
+    });
+    repeat([](int) {
+        hand_now_ms += 100;
+        tal_sw_timer_get_num();  // wakes the timers
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    });
+    repeat([](int) {
+        world_add("guest", schema());
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        std::lock_guard lock(world().mtx);
+        world().devices.erase("guest");
+    });
+    std::this_thread::sleep_for(DURATION);
+    // The acknowledgements go on until nobody waits for one.
+    stop = true;
+    std::thread acks([&] {
+        for (int i = 0; i < 100; ++i) {
+            world_ack(0);
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+        }
+    });
+    for (auto& thread : threads) thread.join();
+    acks.join();
+
+    std::map<std::string, int> last;
+    for (const std::string& text : world_take(&WORLD_S::published)) {
+        const JSON_PTR root(cJSON_Parse(text.c_str()));
+        ASSERT_NE(root, nullptr) << text;
+        const char* cid = cJSON_GetStringValue(cJSON_GetObjectItem(root.get(), "cid"));
+        if (!cid || std::string(cid) != LAMP) continue;
+        const char* form = cJSON_GetStringValue(cJSON_GetObjectItem(root.get(), "type"));
+        if (form && std::string(form) == "query") continue;  // an answer, not kept by the cloud
+        const cJSON* dp = nullptr;
+        cJSON_ArrayForEach(dp, cJSON_GetObjectItem(root.get(), "dps")) last[dp->string] =
+            dp->valueint;
+    }
+    for (const DP_CNTL_S& dp : lamp->dps)
+        EXPECT_EQ(last[std::to_string(dp.dp_desc.id)], dp.prop.prop_value.value);
+}
+
+}  // namespace
