@@ -10,6 +10,7 @@
 #include "smart_frame/dp_command.h"
 #include "smart_frame/dp_report.h"
 #include "smart_frame/dp_sync.h"
+#include "smart_frame/dp_value.h"
 
 namespace {
 
@@ -30,7 +31,9 @@ std::string schema() {
 void report(const char* dev_id, int seed) {
     const OBJ_DP_S dps[] = {
         {.dpid = uint8_t(1 + seed % DPS), .type = PROP_VALUE, .value = {.dp_value = seed % 5000}},
-        {.dpid = uint8_t(1 + seed / 7 % DPS), .type = PROP_VALUE, .value = {.dp_value = seed % 99}},
+        {.dpid = uint8_t(1 + (seed + 1) % DPS),
+         .type = PROP_VALUE,
+         .value = {.dp_value = seed % 99}},
     };
     if (seed % 50 == 0)
         dev_report_dp_stat_sync_extend(dev_id, dps, 1, true);
@@ -38,10 +41,31 @@ void report(const char* dev_id, int seed) {
         dev_report_dp_json_async(dev_id, dps);
 }
 
-TEST(DpRace, TheCloudEndsUpWithTheValuesOfTheModel) {
+// Whether a message about the lamp has the values that the model has now.
+bool is_current(DEV_CNTL_S& lamp, std::string_view json) {
+    if (json.find(LAMP) == json.npos) return true;
+    const JSON_PTR root(cJSON_ParseWithLength(json.data(), json.size()));
+    std::lock_guard lock(lamp.mtx);
+    const cJSON* dp = nullptr;
+    cJSON_ArrayForEach(
+        dp, cJSON_GetObjectItem(
+                root.get(), "dps")) if (lamp.find(dp_id_parse(dp->string))->prop.prop_value.value !=
+                                        dp->valueint) return false;
+    return true;
+}
+
+// Else an old value could stay in the cloud as the confirmed one.
+TEST(DpRace, NoMessageLeavesWithAnOlderValueThanTheModel) {
     world_start(schema());
     const auto lamp = world_add(LAMP, schema());
     for (DP_CNTL_S& dp : lamp->dps) dp.short_rule = {};  // no value is held back
+
+    std::atomic<int> late = 0;
+    world().on_publish = [&](std::string_view json, auto done) {
+        if (!is_current(*lamp, json)) ++late;
+        std::lock_guard lock(world().mtx);
+        world().open.push_back(std::move(done));
+    };
 
     std::atomic<bool> stop = false;
     std::vector<std::thread> threads;
@@ -84,20 +108,8 @@ TEST(DpRace, TheCloudEndsUpWithTheValuesOfTheModel) {
     for (auto& thread : threads) thread.join();
     acks.join();
 
-    std::map<std::string, int> last;
-    for (const std::string& text : world_take(&WORLD_S::published)) {
-        const JSON_PTR root(cJSON_Parse(text.c_str()));
-        ASSERT_NE(root, nullptr) << text;
-        const char* cid = cJSON_GetStringValue(cJSON_GetObjectItem(root.get(), "cid"));
-        if (!cid || std::string(cid) != LAMP) continue;
-        const char* form = cJSON_GetStringValue(cJSON_GetObjectItem(root.get(), "type"));
-        if (form && std::string(form) == "query") continue;  // an answer, not kept by the cloud
-        const cJSON* dp = nullptr;
-        cJSON_ArrayForEach(dp, cJSON_GetObjectItem(root.get(), "dps")) last[dp->string] =
-            dp->valueint;
-    }
-    for (const DP_CNTL_S& dp : lamp->dps)
-        EXPECT_EQ(last[std::to_string(dp.dp_desc.id)], dp.prop.prop_value.value);
+    EXPECT_EQ(late, 0);
+    EXPECT_GT(world_take(&WORLD_S::published).size(), 100u);
 }
 
 }  // namespace

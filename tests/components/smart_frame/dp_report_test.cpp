@@ -81,7 +81,7 @@ TEST_F(DpReport, WritesTheseMessages) {
 
 TEST_F(DpReport, GivesOnlyTheCloudTheTimes) {
     world().phones = 1;
-    world().on_publish = [](auto done) { std::thread(done, 0).detach(); };
+    world().on_publish = [](std::string_view, auto done) { std::thread(done, 0).detach(); };
     const std::vector<OBJ_DP_S> dps = {number(2, 120, 1700000000), on(true)};
     EXPECT_EQ(dev_report_dp_stat_sync_extend(LAMP, dps, 5, true), 0);
     EXPECT_THAT(

@@ -38,7 +38,7 @@ int mqc_dp_report_async(uint32_t, std::string_view json, uint32_t, MQC_DONE_CB d
         if (w.keep_texts) w.published.emplace_back(json);
         if (!w.on_publish) w.open.push_back(std::move(done));
     }
-    if (w.on_publish) w.on_publish(std::move(done));
+    if (w.on_publish) w.on_publish(json, std::move(done));
     return 0;
 }
 

@@ -24,8 +24,8 @@ struct WORLD_S {
     std::atomic<bool> online = true;  // all sub-devices
     std::atomic<bool> bound = true;
     std::atomic<bool> keep_texts = true;
-    // Gets the end of each publish; without it the test calls ack().
-    std::function<void(std::function<void(int)> done)> on_publish;
+    // Called in each publish call, with its end; without it, world_ack ends them.
+    std::function<void(std::string_view json, std::function<void(int)> done)> on_publish;
 
     std::mutex mtx;  // guards everything below
     std::vector<std::string> published;
