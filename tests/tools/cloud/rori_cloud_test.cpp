@@ -9,7 +9,7 @@
 #include <csignal>
 #include <filesystem>
 #include <functional>
-#include <regex>
+#include <sstream>
 #include <thread>
 
 #include "tools/cloud/cloud_broker.h"
@@ -24,6 +24,18 @@ bool soon(const std::function<bool()>& holds) {
     for (int i = 0; i < 500 && !holds(); i++)
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
     return holds();
+}
+
+// "12:00:01.204  command" -> "TIME  command"
+std::string without_times(const std::string& text) {
+    constexpr size_t TIME_SIZE = 12;
+    std::string out;
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line);) {
+        const bool timed = line.size() > TIME_SIZE && line[2] == ':' && line[8] == '.';
+        out += (timed ? "TIME" + line.substr(TIME_SIZE) : line) + '\n';
+    }
+    return out;
 }
 
 struct TYPED_S {
@@ -68,7 +80,7 @@ protected:
         if (!pipe) return out;
         for (int c = fgetc(pipe); c != EOF; c = fgetc(pipe)) out.text += static_cast<char>(c);
         out.code = WEXITSTATUS(pclose(pipe));
-        out.text = std::regex_replace(out.text, std::regex(R"(\d\d:\d\d:\d\d\.\d\d\d)"), "TIME");
+        out.text = without_times(out.text);
         return out;
     }
 
