@@ -139,6 +139,7 @@ int CloudBroker::start(const std::string& dir, const std::string& address, uint1
     address_ = address;
     port_ = port;
     write_config(dir, address, port);
+    std::ofstream(dir + "/broker.log");  // begins anew with each start of the cloud
     quit_ = false;
     guard_ = std::thread([this] { guard(); });
     return restart();

@@ -5,6 +5,8 @@
 #include <fstream>
 #include <iterator>
 
+#include "svc_rori_cloud/cloud_cipher.h"
+
 namespace {
 
 constexpr size_t NAME_MAX_SIZE = 64;
@@ -69,6 +71,10 @@ bool cloud_is_name(std::string_view name) {
 std::string cloud_read_file(const std::string& path) {
     std::ifstream file(path, std::ios::binary);
     return {std::istreambuf_iterator<char>(file), {}};
+}
+
+std::string cloud_admin_proof(const std::string& dir) {
+    return cloud_hex(cloud_key(cloud_read_file(dir + "/api-key.pem"), "admin"));
 }
 
 std::string json_text(const cJSON* item) {

@@ -56,8 +56,10 @@ std::string cloud_find_device(const CLOUD_HOME_S& home, std::string_view name);
 void cloud_unbind(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw);
 
 // Helpers of this folder.
-bool cloud_is_name(std::string_view name);                         // fit for a file or a login
-std::string cloud_read_file(const std::string& path);              // empty: none
+bool cloud_is_name(std::string_view name);             // fit for a file or a login
+std::string cloud_read_file(const std::string& path);  // empty: none
+// What only the owner of the cloud's directory can say, to give it commands.
+std::string cloud_admin_proof(const std::string& dir);
 std::string json_text(const cJSON* item);                          // printed; "" for none
 std::string json_string(const cJSON* object, const char* member);  // "" for none
 // Adds a member from JSON text; text that is no JSON becomes null.

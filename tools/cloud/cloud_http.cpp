@@ -287,10 +287,13 @@ void on_upload(CLOUD_STATE_S& st, const Request& req, Response& res) {
 }
 
 // A caller on this machine comes from the loopback or from the very address
-// that we listen on; nobody else can have either.
+// that we listen on; nobody else can have either. Other users of the machine
+// lack the proof.
 void on_admin(CLOUD_STATE_S& st, const Request& req, Response& res) {
     const bool local = req.remote_addr == "127.0.0.1" || req.remote_addr == st.options.listen;
-    if (!local || !st.options.admin) {
+    const bool owner =
+        cloud_equal(req.get_header_value("Authorization"), cloud_admin_proof(st.dir));
+    if (!local || !owner || !st.options.admin) {
         res.status = HTTP_REFUSED;
         return;
     }

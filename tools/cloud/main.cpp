@@ -174,7 +174,8 @@ OUTCOME_S ask_cloud(const std::string& dir, const WORDS& words) {
     httplib::SSLClient client(home.listen, home.api_port);
     client.set_ca_cert_path((dir + "/api-cert.pem").c_str());
     client.set_read_timeout(COMMAND_TIMEOUT_S);
-    const auto res = client.Post("/admin", json_text(json.get()), "application/json");
+    const auto res = client.Post("/admin", {{"Authorization", cloud_admin_proof(dir)}},
+                                 json_text(json.get()), "application/json");
     if (!res || res->status != 200) return silent;
 
     const JSON_PTR answer(cJSON_Parse(res->body.c_str()));

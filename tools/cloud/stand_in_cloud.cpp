@@ -1,8 +1,7 @@
 #include "tools/cloud/stand_in_cloud.h"
 
-#include <fcntl.h>
+#include <arpa/inet.h>
 #include <sys/time.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -180,6 +179,11 @@ int StandInCloud::start(const std::string& dir, const CLOUD_OPTIONS_S& options) 
     CLOUD_STATE_S& st = *st_;
     st.dir = fs::absolute(dir);
     st.options = options;
+    in_addr address = {};
+    if (inet_pton(AF_INET, options.listen.c_str(), &address) != 1) {
+        cloud_tell(st, "error", options.listen + " is no IPv4 address");
+        return -1;
+    }
     st.host = options.listen == "127.0.0.1" ? "localhost" : options.listen;
     st.password = cloud_random_text(32);
     rori_tls_random_get({reinterpret_cast<uint8_t*>(&st.source), sizeof st.source});
@@ -318,7 +322,8 @@ int StandInCloud::timers(std::string_view list) {
         st.home.timers_changed = std::max<int64_t>(st.home.timers_changed + 1, time(nullptr));
     }
     const int ret = cloud_save(st);
-    return ret ? ret : send("gw", TIMERS_CHANGED, "{}");
+    if (ret || local_key(st, device_id()).empty()) return ret;  // not bound: it will ask
+    return send("gw", TIMERS_CHANGED, "{}");
 }
 
 std::string StandInCloud::list() const {
@@ -397,7 +402,7 @@ int StandInCloud::upgrade(std::string_view device, const std::string& path,
     cJSON_AddStringToObject(info.get(), "version", std::string(version).c_str());
     cJSON_AddStringToObject(info.get(), "url", at.c_str());
     cJSON_AddNumberToObject(info.get(), "size", static_cast<double>(bytes.size()));
-    const std::string digest = cloud_file_digest(key, cloud_sha256(bytes));
+    const std::string digest = cloud_hex(cloud_file_digest(key, cloud_sha256(bytes)));
     cJSON_AddStringToObject(info.get(), "hmac", digest.c_str());
     if (to.device != to.gw) cJSON_AddStringToObject(info.get(), "cid", to.device.c_str());
     const std::string text = json_text(info.get());

@@ -42,7 +42,7 @@ struct CLOUD_OPTIONS_S {
     uint16_t api_port = 0;             // wanted at the first start; 0 or taken: any free one
     uint16_t mqtt_port = 0;
     std::function<void(std::string_view line)> tell;  // each request, command and report, one line
-    // Answers "/admin", for callers on this machine only.
+    // Answers "/admin", for the user of this machine who started the cloud.
     std::function<std::string(const std::string& body)> admin;
 };
 

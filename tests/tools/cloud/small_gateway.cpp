@@ -94,19 +94,28 @@ void SmallGateway::start_unbound() {
 void SmallGateway::on_token(const MQTT_MESSAGE_S& message) {
     const JSON_PTR json = open_message(message.payload, cloud_key(auth_key_, "direct"));
     const std::string token = json_string(cJSON_GetObjectItem(json.get(), "data"), "token");
-    if (!token.empty() && keys().dev_id.empty()) activate(token);
+    if (!token.empty() && keys().dev_id.empty() && activate(token)) start_session();
 }
 
-void SmallGateway::activate(const std::string& token) {
+bool SmallGateway::activate(const std::string& token) {
     const API_ANSWER_S answer = request_as("uuid=" + uuid_, auth_key_, "rori.device.active",
                                            R"({"token":")" + token + R"("})");
     const cJSON* result = cJSON_GetObjectItem(answer.json.get(), "result");
-    if (!result) return;
+    if (!result) return false;
     {
         const std::lock_guard lock(mtx_);
         keys_ = {json_string(result, "devId"), json_string(result, "secKey"),
                  json_string(result, "localKey")};
     }
+    return true;
+}
+
+bool SmallGateway::activate_alone() {
+    const API_ANSWER_S answer = request("rori.device.token.create");
+    return activate(json_string(cJSON_GetObjectItem(answer.json.get(), "result"), "token"));
+}
+
+void SmallGateway::start_session() {
     const auto login = [this](MQTT_LOGIN_S& out) {
         const KEYS_S now = keys();
         out = {mqtt_url_, now.dev_id, now.dev_id, cloud_hex(cloud_key(now.sec_key, "mqtt")), ca_};
@@ -132,12 +141,20 @@ void SmallGateway::on_command(const MQTT_MESSAGE_S& message) {
         report(R"({"dps":)" + json_text(dps) + '}');
 }
 
-int SmallGateway::report(const std::string& data, int protocol) {
+int SmallGateway::publish(const std::string& topic, int protocol, const std::string& data) {
     const KEYS_S now = keys();
     std::string payload;
     rori_pack_protocol_data(PROTOCOL_CMD_CLOUD, VERSION, data, static_cast<uint32_t>(protocol),
                             ++serial_, 1, now.local_key, payload);
-    return session_->publish("smart/device/out/" + now.dev_id, payload, 1, PUBLISH_MS);
+    return session_->publish(topic + now.dev_id, payload, 1, PUBLISH_MS);
+}
+
+int SmallGateway::report(const std::string& data) {
+    return publish("smart/device/out/", 4, data);
+}
+
+int SmallGateway::command_as_panel(const std::string& data) {
+    return publish("smart/mb/out/", 5, data);
 }
 
 bool SmallGateway::is_online() const {

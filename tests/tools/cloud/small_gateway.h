@@ -25,11 +25,15 @@ public:
     int fetch_urls();
     // Waits for the token of the home.
     void start_unbound();
+    // Activates without a session, with a token that it asks for itself.
+    bool activate_alone();
     // Signed with the device's key once it has one, else with the auth key.
     API_ANSWER_S request(const std::string& api, const std::string& body = "{}");
     API_ANSWER_S request_as(const std::string& sender, const std::string& secret,
                             const std::string& api, const std::string& body);
-    int report(const std::string& data, int protocol = 4);
+    int report(const std::string& data);
+    // Like a panel that switches something at this gateway.
+    int command_as_panel(const std::string& data);
 
     bool is_online() const;
     bool was_refused() const;
@@ -39,7 +43,9 @@ public:
 private:
     void on_token(const MQTT_MESSAGE_S& message);
     void on_command(const MQTT_MESSAGE_S& message);
-    void activate(const std::string& token);
+    bool activate(const std::string& token);
+    void start_session();
+    int publish(const std::string& topic, int protocol, const std::string& data);
 
     struct KEYS_S {
         std::string dev_id, sec_key, local_key;

@@ -32,7 +32,9 @@ protected:
         std::string name = fs::temp_directory_path() / "cloud_XXXXXX";
         ASSERT_TRUE(mkdtemp(name.data()));
         dir = name;
-        ASSERT_EQ(cloud.start(dir), 0);
+        CLOUD_OPTIONS_S options;
+        options.admin = [](const std::string& body) { return "did " + body; };
+        ASSERT_EQ(cloud.start(dir, options), 0);
         ASSERT_EQ(cloud.add(UUID, AUTH_KEY, PID), 0);
     }
     void TearDown() override {
@@ -47,6 +49,14 @@ protected:
         gw->start_unbound();
         EXPECT_EQ(cloud.bind(), 0);
         EXPECT_TRUE(soon([&] { return gw->is_online(); }));
+        return gw;
+    }
+
+    // One that only makes requests; quicker.
+    std::unique_ptr<SmallGateway> activate() {
+        auto gw = std::make_unique<SmallGateway>(cloud.config(), UUID, AUTH_KEY);
+        EXPECT_EQ(gw->fetch_urls(), 0);
+        EXPECT_TRUE(gw->activate_alone());
         return gw;
     }
 
@@ -74,7 +84,10 @@ TEST_F(Cloud, BindsCommandsAndSeesTheReport) {
     EXPECT_EQ(result(gw->request("thing.shadow.properties.get", R"({"nodeIds":"lamp1"})")),
               R"([{"nodeId":"lamp1","property":[{"dpId":1,"value":false}]}])");
 
-    // The next message of each kind is a new one.
+    ASSERT_EQ(gw->command_as_panel(R"({"dps":{"3":"on"}})"), 0);
+    EXPECT_STREQ(cJSON_GetStringValue(cloud.wait_report("gw", 3).get()), "on");
+
+    // What was waited for once is gone.
     EXPECT_FALSE(cloud.wait_report("gw", 1, 0));
     EXPECT_EQ(cloud.set("nobody", 1, "true"), -2);
 }
@@ -96,7 +109,7 @@ TEST_F(Cloud, GoesOnWhereItStopped) {
 }
 
 TEST_F(Cloud, RefusesWhoItDoesNotKnow) {
-    const auto gw = join();
+    const auto gw = activate();
     const struct {
         const char* what;
         std::string sender;
@@ -124,7 +137,7 @@ TEST_F(Cloud, RefusesWhoItDoesNotKnow) {
 }
 
 TEST_F(Cloud, AnswersTheApis) {
-    const auto gw = join();
+    const auto gw = activate();
     ASSERT_EQ(cloud.timers(R"([{"id":"t1"},{"id":"t2"},{"id":"t3"}])"), 0);
     const struct {
         const char* api;
@@ -154,7 +167,7 @@ TEST_F(Cloud, AnswersTheApis) {
 }
 
 TEST_F(Cloud, MisbehavesAsTold) {
-    const auto gw = join();
+    const auto gw = activate();
     const char* api = "rori.device.timer.count";
     cloud.fail(1, 500);
     EXPECT_EQ(gw->request(api).status, 500);
@@ -193,6 +206,20 @@ TEST_F(Cloud, TellsARemovedGateway) {
     EXPECT_EQ(cloud.set("gw", 1, "true"), -2);
 }
 
+TEST_F(Cloud, OffersFirmware) {
+    const auto gw = activate();
+    std::ofstream(dir + "/new.bin") << "hello";
+    ASSERT_EQ(cloud.upgrade("gw", dir + "/new.bin", "1.1.0"), 0);
+    const API_ANSWER_S answer = gw->request("rori.device.upgrade.silent.get");
+    const cJSON* info = cJSON_GetObjectItem(answer.json.get(), "result");
+    EXPECT_EQ(json_string(info, "url"), cloud.url() + "/files/new.bin");
+    EXPECT_EQ(cJSON_GetNumberValue(cJSON_GetObjectItem(info, "size")), 5);
+    const API_ANSWER_S keys = gw->request("rori.device.active.info.get");
+    const std::string key = json_string(cJSON_GetObjectItem(keys.json.get(), "result"), "secKey");
+    EXPECT_EQ(json_string(info, "hmac"), cloud_hex(cloud_file_digest(key, cloud_sha256("hello"))));
+    EXPECT_EQ(cloud.get_file("new.bin"), "hello");
+}
+
 TEST_F(Cloud, ServesFilesWithFaults) {
     const std::string bytes(100000, 'x');
     httplib::SSLClient client("localhost", atoi(cloud.url().substr(18).c_str()));
@@ -222,7 +249,24 @@ TEST_F(Cloud, ServesFilesWithFaults) {
     EXPECT_EQ(cloud.get_file("up-1"), "log");
 }
 
+TEST_F(Cloud, TakesCommandsFromItsOwnerOnly) {
+    httplib::SSLClient client("localhost", atoi(cloud.url().substr(18).c_str()));
+    client.set_ca_cert_path(cloud.ca_path().c_str());
+    EXPECT_EQ(client.Post("/admin", "it", "text/plain")->status, 403);
+    const httplib::Headers proof = {{"Authorization", cloud_admin_proof(dir)}};
+    EXPECT_EQ(client.Post("/admin", proof, "it", "text/plain")->body, "did it");
+}
+
 TEST_F(Cloud, ServersTakeNewCertificates) {
+    // Somebody else's certificate, handed out to a gateway that asks for it.
+    fs::copy_file(cloud.ca_path(), dir + "/ca/elsewhere-443.pem");
+    httplib::SSLClient client("localhost", atoi(cloud.url().substr(18).c_str()));
+    client.set_ca_cert_path(cloud.ca_path().c_str());
+    for (const auto& [host, status] : {std::pair("elsewhere", 200), std::pair("nowhere", 404)}) {
+        const std::string target = std::string("/ca?host=") + host + "&port=443&ts=1&uuid=" + UUID;
+        EXPECT_EQ(client.Post(cloud_sign(AUTH_KEY, target), "", "text/plain")->status, status);
+    }
+
     const auto reaches = [&] {
         return SmallGateway(cloud.config(), UUID, AUTH_KEY).fetch_urls() == 0;
     };
