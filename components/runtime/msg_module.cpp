@@ -64,8 +64,6 @@ std::any copy(std::span<const uint8_t> bytes) {
 
 }  // namespace
 
-// --- a module ------------------------------------------------------------------
-
 struct MODULE_HDL_S {
     WORKQUEUE_HANDLE queue;
     MessageTable table;
@@ -159,8 +157,6 @@ int ModuleReleaseTimerMsg(const TM_MSG_HANDLE& timer) {
     return tal_workqueue_release_delayed(timer);
 }
 
-// --- the same on "wq_highpri" ----------------------------------------------------
-
 namespace {
 
 // Never destroyed: the queue runs until the process ends.
@@ -216,14 +212,4 @@ int cmmod_start_tm_msg(const TM_MSG_HANDLE& timer, uint64_t ms, TIMER_TYPE_E typ
 
 int cmmod_release_tm_msg(const TM_MSG_HANDLE& timer) {
     return tal_workqueue_release_delayed(timer);
-}
-
-// --- "wq_system" under its short names ----------------------------------------------
-
-int work_queue_create() {
-    return tal_workq_init();
-}
-
-int work_queue_add(WORKQ_CB work) {
-    return tal_workqueue_schedule(tal_workq_get_handle(WORKQ_SYSTEM), std::move(work));
 }

@@ -35,8 +35,6 @@ struct MSG_QUEUE_LIMIT_S {
     const void* callback;  // running now, null for none
 };
 
-// --- a module: a thread with a table of callbacks --------------------------------
-
 struct MODULE_HDL_S;
 using MODULE_HANDLE = std::shared_ptr<MODULE_HDL_S>;
 constexpr uint16_t MODULE_QUEUE_SIZE = 1000;
@@ -62,8 +60,7 @@ int ModuleStartTimerMsg(const TM_MSG_HANDLE& timer, uint64_t ms, TIMER_TYPE_E ty
 int ModuleStopTimerMsg(const TM_MSG_HANDLE& timer);
 int ModuleReleaseTimerMsg(const TM_MSG_HANDLE& timer);
 
-// --- the same on "wq_highpri", for modules without a thread ------------------------
-
+// The same on "wq_highpri", for modules without a thread.
 int cmmod_init();  // the first registration does it too
 int cmmod_reg_msgcb(MESSAGE_CB callback, uint16_t& id);
 int cmmod_unreg_msgcb(uint16_t id);
@@ -73,8 +70,3 @@ int cmmod_get_msg_num();
 int cmmod_cr_tm_msg_hand(WORKQ_CB callback, TM_MSG_HANDLE& out);
 int cmmod_start_tm_msg(const TM_MSG_HANDLE& timer, uint64_t ms, TIMER_TYPE_E type);
 int cmmod_release_tm_msg(const TM_MSG_HANDLE& timer);
-
-// --- "wq_system" under its short names ----------------------------------------------
-
-int work_queue_create();
-int work_queue_add(WORKQ_CB work);

@@ -9,8 +9,9 @@
 //
 // An output is called with the log's lock held, one line at a time, and must
 // only store or write the text: what it logs itself is dropped, and it must
-// publish no event. For the same reason never log while you hold a lock that
-// an output could want; the runtime logs with none of its own held.
+// publish no event. A queue that it uses must run before it is added. For the
+// same reason never log while you hold a lock that an output could want; the
+// runtime logs with none of its own held.
 #pragma once
 
 #include <cstdarg>

@@ -14,8 +14,6 @@
 #include "runtime/tal_log.h"
 #include "runtime/uni_random.h"
 
-// --- memory -----------------------------------------------------------------
-
 void* tal_malloc(size_t size) {
     if (size == 0) return nullptr;
     void* ptr = malloc(size);
@@ -30,8 +28,6 @@ void* tal_calloc(size_t count, size_t size) {
 void tal_free(void* ptr) {
     free(ptr);
 }
-
-// --- mutexes and semaphores ---------------------------------------------------
 
 int tal_mutex_create_init(TAL_MUTEX_HANDLE& out) {
     out = std::make_shared<std::recursive_mutex>();
@@ -94,8 +90,6 @@ int rori_hal_semaphore_release(SEM_HANDLE& sem) {
     return 0;
 }
 
-// --- the system -----------------------------------------------------------------
-
 void tal_system_sleep(uint32_t ms) {
     std::this_thread::sleep_for(std::chrono::milliseconds(ms));
 }
@@ -119,8 +113,6 @@ int tal_system_get_reset_reason(std::string* /*text*/) {
     constexpr int UNKNOWN_REASON = 7;
     return UNKNOWN_REASON;
 }
-
-// --- threads --------------------------------------------------------------------
 
 struct TAL_THREAD_S {
     std::string name;

@@ -14,13 +14,9 @@
 
 #include "runtime/types.h"
 
-// --- memory -----------------------------------------------------------------
-
 void* tal_malloc(size_t size);  // null for size 0; a failure is logged
 void* tal_calloc(size_t count, size_t size);
 void tal_free(void* ptr);
-
-// --- mutexes and semaphores ---------------------------------------------------
 
 constexpr int OPRT_MUTEX_LOCK_FAILED = -25857;
 constexpr int OPRT_MUTEX_UNLOCK_FAILED = -25858;
@@ -41,16 +37,12 @@ int rori_hal_semaphore_wait(const SEM_HANDLE& sem, uint32_t timeout_ms);  // on 
 int rori_hal_semaphore_post(const SEM_HANDLE& sem);
 int rori_hal_semaphore_release(SEM_HANDLE& sem);
 
-// --- the system -----------------------------------------------------------------
-
 void tal_system_sleep(uint32_t ms);
 uint64_t tal_system_get_millisecond();           // steady, does not wrap
 int tal_system_get_free_heap_size();             // -1: unknown
 uint32_t tal_system_get_random(uint32_t range);  // 0 to range - 1
 void tal_system_reset();                         // nothing here: the application reboots
 int tal_system_get_reset_reason(std::string* text = nullptr);
-
-// --- threads --------------------------------------------------------------------
 
 constexpr int OPRT_THREAD_CREATE_FAILED = -26624;
 

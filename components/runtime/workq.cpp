@@ -13,8 +13,6 @@
 #include "runtime/tal_log.h"
 #include "runtime/workq_item.h"
 
-// --- a queue ----------------------------------------------------------------
-
 struct WORKQUEUE_S {
     std::mutex mtx;  // guards everything below
     std::condition_variable changed;
@@ -169,8 +167,6 @@ bool tal_workqueue_check_blocked(const WORKQUEUE_HANDLE& queue) {
     return std::exchange(queue->checked, !queue->items.empty()) && !queue->items.empty();
 }
 
-// --- delayed work -------------------------------------------------------------
-
 struct DELAYED_WORK_S {
     std::mutex mtx;  // guards work
     // Expiries and waiting runs only borrow it, so a release ends them all.
@@ -223,8 +219,6 @@ int tal_workqueue_release_delayed(const DELAYED_WORK_HANDLE& work) {
     return 0;
 }
 
-// --- the two queues of the core -------------------------------------------------
-
 namespace {
 
 constexpr uint16_t SERVICE_CAPACITY = 1000;
@@ -235,13 +229,13 @@ struct SERVICE_S {
 };
 
 SERVICE_S* create_service() {
-    static const std::array<THREAD_CFG_S, 2> CFGS = {{
+    const std::array<THREAD_CFG_S, 2> cfgs = {{
         {.stack_size = 5120, .priority = 3, .name = "wq_system"},
         {.stack_size = 4096, .priority = 4, .name = "wq_highpri"},
     }};
     auto* service = new SERVICE_S;
-    for (size_t i = 0; i < CFGS.size() && service->ret == 0; ++i)
-        service->ret = tal_workqueue_create(SERVICE_CAPACITY, CFGS[i], service->queues[i]);
+    for (size_t i = 0; i < cfgs.size() && service->ret == 0; ++i)
+        service->ret = tal_workqueue_create(SERVICE_CAPACITY, cfgs[i], service->queues[i]);
     if (service->ret != 0) PR_ERR("ret:%d", service->ret);
     return service;
 }
@@ -310,4 +304,12 @@ int tal_workq_stop_delayed(const DELAYED_WORK_HANDLE& work) {
 
 int tal_workq_release_delayed(const DELAYED_WORK_HANDLE& work) {
     return tal_workqueue_release_delayed(work);
+}
+
+int work_queue_create() {
+    return tal_workq_init();
+}
+
+int work_queue_add(WORKQ_CB work) {
+    return tal_workqueue_schedule(tal_workq_get_handle(WORKQ_SYSTEM), std::move(work));
 }

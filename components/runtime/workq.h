@@ -23,8 +23,6 @@ constexpr int OPRT_QUEUE_FULL = -24;
 
 using WORKQ_CB = std::function<void()>;
 
-// --- a queue ----------------------------------------------------------------
-
 // The queue and its thread live until tal_workqueue_release.
 struct WORKQUEUE_S;
 using WORKQUEUE_HANDLE = std::shared_ptr<WORKQUEUE_S>;
@@ -52,8 +50,6 @@ int tal_workqueue_get_num(const WORKQUEUE_HANDLE& queue);
 bool tal_workqueue_check_blocked(const WORKQUEUE_HANDLE& queue);
 const void* tal_workqueue_get_cur_cb(const WORKQUEUE_HANDLE& queue);  // null when idle
 
-// --- delayed work -------------------------------------------------------------
-
 // A callback that a timer puts into a queue. It is released with the last copy
 // of its handle, or by hand, also from inside the callback; then it is not
 // called again, even if runs of it are waiting.
@@ -66,8 +62,7 @@ int tal_workqueue_start_delayed(const DELAYED_WORK_HANDLE& work, uint64_t ms, TI
 int tal_workqueue_stop_delayed(const DELAYED_WORK_HANDLE& work);
 int tal_workqueue_release_delayed(const DELAYED_WORK_HANDLE& work);
 
-// --- the two queues of the core -------------------------------------------------
-
+// The two queues of the core.
 enum WORKQ_TYPE_E {
     WORKQ_SYSTEM = 0,
     WORKQ_HIGHPRI = 1,
@@ -85,3 +80,7 @@ int tal_workq_init_delayed(WORKQ_TYPE_E type, WORKQ_CB work, DELAYED_WORK_HANDLE
 int tal_workq_start_delayed(const DELAYED_WORK_HANDLE& work, uint64_t ms, TIMER_TYPE_E type);
 int tal_workq_stop_delayed(const DELAYED_WORK_HANDLE& work);
 int tal_workq_release_delayed(const DELAYED_WORK_HANDLE& work);
+
+// "wq_system" under its short names.
+int work_queue_create();
+int work_queue_add(WORKQ_CB work);

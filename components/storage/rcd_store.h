@@ -13,7 +13,7 @@
 #include <string>
 #include <string_view>
 
-#include "runtime/gw_thread_pool.h"
+#include "runtime/gw_thread_pool_temp.h"
 #include "storage/rcd_db.h"
 #include "storage/rcd_table.h"
 #include "storage/store_file.h"

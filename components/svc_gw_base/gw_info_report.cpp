@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "gw_cntl/gw_cntl.h"
-#include "runtime/gw_thread_pool.h"
+#include "runtime/gw_thread_pool_temp.h"
 #include "runtime/tal_log.h"
 #include "runtime/tal_os.h"
 #include "svc_gw_base/needs.h"

@@ -53,6 +53,23 @@ TEST(EventBus, DescriptionAndCallbackTellSubscriptionsApart) {
     EXPECT_EQ(count, 3);
 }
 
+// Their signature only converts to a subscriber's, which hides which is which.
+int add_one(const void*) {
+    calls += '1';
+    return 0;
+}
+int add_two(const void*) {
+    calls += '2';
+    return 0;
+}
+
+TEST(EventBus, ConvertedFunctionsAreNotTakenForEachOther) {
+    ty_subscribe_event("a", "x", add_one);
+    ty_subscribe_event("a", "x", add_two);
+    ty_publish_event("a");
+    EXPECT_EQ(calls, "12");
+}
+
 TEST(EventBus, RefusesBadNames) {
     const std::string name17(17, 'n'), desc33(33, 'd');
     const struct {

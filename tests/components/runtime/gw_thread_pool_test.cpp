@@ -10,7 +10,9 @@
 #include <vector>
 
 #include "runtime/event_bus.h"
+#include "runtime/gw_thread_pool_temp.h"
 #include "runtime/plat_clock.h"
+#include "runtime/sw_timer.h"
 
 // The real clock plus what a test skips.
 static std::atomic<int64_t> skipped_ms{0};
