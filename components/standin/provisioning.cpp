@@ -8,6 +8,7 @@
 #include "runtime/tal_log.h"
 #include "runtime/workq.h"
 #include "svc_gw_base/needs.h"
+#include "svc_rori_cloud/cloud_trust.h"
 #include "svc_rori_cloud/mqtt_direct.h"
 
 namespace {
@@ -66,6 +67,7 @@ int on_activate(void* data) {
 }  // namespace
 
 int svc_netcfg_qrcode_start() {
+    if (cloud_setting("url").empty()) return OPRT_OK;  // no cloud to be bound to
     int ret = rori_svc_mqtt_direct_reg_cb(
         [](std::string_view activation) { (void)rori_devos_user_bind_token(activation); });
     if (ret != OPRT_OK) return ret;
