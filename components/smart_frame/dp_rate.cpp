@@ -9,7 +9,7 @@
 namespace {
 
 struct STATE_S {
-    std::mutex mtx;  // the last one taken, also after a device's
+    std::mutex mtx;
     DP_RATE_RULE_S all;
 };
 
@@ -23,14 +23,13 @@ bool holds(const DP_RATE_RULE_S& rule, uint32_t posix) {
     return rule.period != 0 && posix - rule.first_time < rule.period && rule.count >= rule.limit;
 }
 
-void count(DP_RATE_RULE_S& rule, uint32_t posix) {
+void count(DP_RATE_RULE_S& rule, uint32_t reports, uint32_t posix) {
     if (rule.period == 0) return;
-    if (posix - rule.first_time < rule.period) {
-        ++rule.count;
-    } else {
+    if (posix - rule.first_time >= rule.period) {
         rule.first_time = posix;
-        rule.count = 1;
+        rule.count = 0;
     }
+    rule.count += reports;
 }
 
 uint32_t number(const cJSON* rule, const char* key) {
@@ -76,8 +75,10 @@ int reset_dp_rate_rule() {
             dp.short_rule = DP_SHORT_RULE;
             dp.long_rule = {};
         }
+    }
+    {
         STATE_S& st = state();
-        std::lock_guard all_lock(st.mtx);
+        std::lock_guard lock(st.mtx);
         st.all = {};
     }
     PR_DEBUG("reset dp rate rule finish.");
@@ -123,17 +124,19 @@ DP_RATE_RULE_S get_all_dp_rate_rule() {
     return st.all;
 }
 
-DP_RATE_RULE_S dp_rate_held(const DP_CNTL_S& dp, uint32_t posix) {
+DP_RATE_RULE_S dp_rate_held(const DP_CNTL_S& dp, const DP_RATE_RULE_S& all, uint32_t posix) {
     if (holds(dp.short_rule, posix)) return dp.short_rule;
     if (holds(dp.long_rule, posix)) return dp.long_rule;
-    const DP_RATE_RULE_S all = get_all_dp_rate_rule();
     return holds(all, posix) ? all : DP_RATE_RULE_S{};
 }
 
 void dp_rate_count(DP_CNTL_S& dp, uint32_t posix) {
-    count(dp.short_rule, posix);
-    count(dp.long_rule, posix);
+    count(dp.short_rule, 1, posix);
+    count(dp.long_rule, 1, posix);
+}
+
+void dp_rate_count_all(uint32_t reports, uint32_t posix) {
     STATE_S& st = state();
     std::lock_guard lock(st.mtx);
-    count(st.all, posix);
+    count(st.all, reports, posix);
 }

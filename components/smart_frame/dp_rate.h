@@ -29,7 +29,11 @@ int set_dp_rate_rule(uint8_t dpid, const DP_RATE_CFG_S& cfg);
 void set_all_dp_rate_rule(const DP_RATE_CFG_S& cfg);  // its long rule, for all DPs together
 DP_RATE_RULE_S get_all_dp_rate_rule();
 
-// For reports. Both are called with the device's mutex held; `posix` is the time
-// in seconds. The rule that holds the DP back now, or none (period 0).
-DP_RATE_RULE_S dp_rate_held(const DP_CNTL_S& dp, uint32_t posix);
+// For reports; `posix` is the time in seconds. The first two are called with the
+// device's mutex held, the last one without.
+//
+// The rule that holds the DP back now, or none (period 0). `all` is the one for
+// all DPs.
+DP_RATE_RULE_S dp_rate_held(const DP_CNTL_S& dp, const DP_RATE_RULE_S& all, uint32_t posix);
 void dp_rate_count(DP_CNTL_S& dp, uint32_t posix);
+void dp_rate_count_all(uint32_t reports, uint32_t posix);

@@ -122,12 +122,14 @@ int check(REPORT_S& r, size_t place) {
 struct NOW_S {
     uint32_t posix;
     int64_t ms;
+    DP_RATE_RULE_S all;  // the rate rule for all DPs
 };
 
 // Whether the value goes into the message. What is news is stored in any case.
-bool accept(const REPORT_S& r, size_t place, DP_CNTL_S& dp, NOW_S now, DP_RATE_RULE_S& held) {
+bool accept(const REPORT_S& r, size_t place, DP_CNTL_S& dp, const NOW_S& now,
+            DP_RATE_RULE_S& held) {
     dp.update_ms = now.ms;
-    held = dp_rate_held(dp, now.posix);
+    held = dp_rate_held(dp, now.all, now.posix);
     const bool is_new =
         !r.is_raw() && (dp.pv_stat == PV_NONE || !dp_value_equal(dp.prop, r.what.dps[place]));
     if (is_new) dp_value_store(r.what.dps[place], dp.prop);
@@ -144,7 +146,7 @@ struct HELD_S {
     DP_RATE_RULE_S rule;
 };
 
-void log_filtered(const REPORT_S& r, const std::vector<HELD_S>& held, NOW_S now) {
+void log_filtered(const REPORT_S& r, const std::vector<HELD_S>& held, const NOW_S& now) {
     for (const HELD_S& h : held)
         PR_DEBUG("Flow Ctrl filterd. DP ID:%d, curr_t:%u, first_t:%u, period:%d, send:%d lmt:%d ",
                  h.dpid, unsigned(now.posix), unsigned(h.rule.first_time), int(h.rule.period),
@@ -157,7 +159,7 @@ void log_filtered(const REPORT_S& r, const std::vector<HELD_S>& held, NOW_S now)
 
 // Chooses what is news and marks it as sent with the serial that it returns.
 uint32_t filter(REPORT_S& r, DP_SET& ids) {
-    const NOW_S now = {uni_time_get_posix(), plat_now_ms()};
+    const NOW_S now = {uni_time_get_posix(), plat_now_ms(), get_all_dp_rate_rule()};
     std::vector<HELD_S> held;
     uint32_t serial = 0;
     {

@@ -60,6 +60,7 @@ void dp_send_settle(DEV_CNTL_S& dev, const DP_SEND_S& out, int result) {
             dp.sync_skip = 0;
         }
     }
+    if (result == 0) dp_rate_count_all(uint32_t(out.dps.count()), posix);
     if (result != 0 && !out.is_raw) (void)sf_start_dp_sync();  // logs; the next connect syncs too
 }
 
