@@ -107,13 +107,16 @@ int check(REPORT_S& r, size_t place) {
         PR_ERR("dparr[%zu] type not match:%d %d", place, value.type, desc.prop_tp);
         return DP_TYPE_MISMATCH;
     }
-    if (value.type == PROP_ENUM || value.type == PROP_STRUCT || value.type == PROP_ARRAY) {
-        std::string trial;
-        const int ret = dp_print_member(*dp->schema, value, DP_PRINT_REPORT, trial);
-        if (ret != 0) {
-            PR_ERR("dparr[%zu] dp %d: no value of type %d: %d", place, id, value.type, ret);
-            return ret;
-        }
+    if (value.type == PROP_ENUM && value.value.dp_enum >= dp->schema->names.size()) {
+        PR_ERR("dparr[%zu] enum not match:%u %zu", place, unsigned(value.value.dp_enum),
+               dp->schema->names.size());
+        return DP_ENUM_RANGE;
+    }
+    std::string trial;
+    if (value.type >= PROP_STRUCT &&
+        dp_print_member(*dp->schema, value, DP_PRINT_REPORT, trial) != 0) {
+        PR_ERR("dparr[%zu] dp %d: no value of its schema", place, id);
+        return OPRT_COM_ERROR;
     }
     r.valid[place] = dp_value_check(*dp->schema, value) == 0;
     return 0;
@@ -373,6 +376,31 @@ SF_DP_REPT_S objects(DP_REPT_TYPE_E type, std::string_view dev_id, std::span<con
     return report;
 }
 
+int start_engine() {
+    const struct {
+        const char* what;
+        std::function<int()> start;
+    } STEPS[] = {
+        {"timer_init", tal_sw_timer_init},
+        {"tal_workq_init", tal_workq_init},
+        {"dp_sync_init", dp_sync_init},
+        {"dp_reliable_init", dp_reliable_init},
+        {"dp command", [] { return iot_mqc_app_register_cb(PRO_DP_CMD, mqc_dp_cmd_cb); }},
+        {"dp query", [] { return iot_mqc_app_register_cb(PRO_DP_QUERY, mqc_dp_query_cb); }},
+        {"mqtt.con",
+         [] {
+             return ty_subscribe_event("mqtt.con", "dp", [](void*) { return sf_start_dp_sync(); });
+         }},
+    };
+    for (const auto& step : STEPS) {
+        const int ret = step.start();
+        if (ret == 0) continue;
+        PR_ERR("%s err:%d", step.what, ret);
+        return ret;
+    }
+    return 0;
+}
+
 }  // namespace
 
 int ty_dp_report(const SF_DP_REPT_S& report, const DP_REPT_OPT_S& opt) {
@@ -456,30 +484,7 @@ int report_async(std::string_view text, uint32_t timeout_s) {
 
 int sf_init() {
     static std::atomic<bool> inited = false;
-    if (inited.exchange(true)) {
-        PR_DEBUG("smart frame inited");
-        return 0;
-    }
-    const struct {
-        const char* what;
-        std::function<int()> start;
-    } STEPS[] = {
-        {"timer_init", tal_sw_timer_init},
-        {"tal_workq_init", tal_workq_init},
-        {"dp_sync_init", dp_sync_init},
-        {"dp_reliable_init", dp_reliable_init},
-        {"dp command", [] { return iot_mqc_app_register_cb(PRO_DP_CMD, mqc_dp_cmd_cb); }},
-        {"dp query", [] { return iot_mqc_app_register_cb(PRO_DP_QUERY, mqc_dp_query_cb); }},
-        {"mqtt.con",
-         [] {
-             return ty_subscribe_event("mqtt.con", "dp", [](void*) { return sf_start_dp_sync(); });
-         }},
-    };
-    for (const auto& step : STEPS) {
-        const int ret = step.start();
-        if (ret == 0) continue;
-        PR_ERR("%s err:%d", step.what, ret);
-        return ret;
-    }
-    return 0;
+    if (inited.exchange(true)) PR_DEBUG("smart frame inited");
+    static const int ret = start_engine();
+    return ret;
 }
