@@ -209,15 +209,15 @@ void DataSyncCreator::setup(const std::string& schema_path, DATASYNC_CHANGE_CB c
                             DATASYNC_READ_CB read_cb, DATASYNC_READY_CB ready_cb,
                             DATASYNC_SEND_CB send_cb, const std::string& must_key,
                             const std::string& database_path, DataSyncInterface::syncType kind) {
-    auto* store =
-        new DataSync(schema_path, std::move(change_cb), std::move(read_cb), std::move(ready_cb),
-                     std::move(send_cb), must_key, database_path, kind);
+    auto store = std::make_unique<DataSync>(schema_path, std::move(change_cb), std::move(read_cb),
+                                            std::move(ready_cb), std::move(send_cb), must_key,
+                                            database_path, kind);
     if (kind == DataSyncInterface::SYNC_GENERAL) {
         KIT_ASSERT(!qzo_DsInst);
-        qzo_DsInst = store;
-    } else {
+        qzo_DsInst = store.release();
+    } else if (kind == DataSyncInterface::SYNC_OTA) {
         KIT_ASSERT(!ota_DsInst);
-        ota_DsInst = store;
+        ota_DsInst = store.release();
     }
 }
 

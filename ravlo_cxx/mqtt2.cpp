@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <ctime>
 #include <deque>
 #include <mutex>
 #include <thread>
@@ -90,9 +91,12 @@ struct Mqtt2::LIBRARY {
     }
 
     static void onSubscribeFailure(void* context, MQTTAsync_failureData* response) {
-        if (self(context).state < SUBSCRIBING) return;
+        Mqtt2& me = self(context);
+        // While a client is destroyed its subscriptions fail, in a thread that
+        // must not call the library again.
+        if (me.state < SUBSCRIBING || me.deleting) return;
         KIT_FAIL("Subscribe failed, rc %d", response ? response->code : 0);
-        self(context).give_up();
+        me.give_up();
     }
 
     static void connlost(void* context, char* cause) {

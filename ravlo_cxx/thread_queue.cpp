@@ -8,7 +8,6 @@
 #include <deque>
 #include <memory>
 #include <mutex>
-#include <optional>
 
 #include "ravlo_cxx/console.h"
 
@@ -64,21 +63,11 @@ struct pthque_queue {
 
 namespace {
 
-using CLOCK = std::chrono::steady_clock;
-
-// None: wait for ever.
-std::optional<CLOCK::time_point> deadline(int timeout_ms) {
-    if (timeout_ms < 0) return std::nullopt;
-    return CLOCK::now() + std::chrono::milliseconds(timeout_ms);
-}
-
 // Whether `ready` came true before the time-out.
 template <typename READY>
 bool wait(std::condition_variable& cond, std::unique_lock<std::mutex>& lock, int timeout_ms,
           READY ready) {
-    if (ready()) return true;
-    if (timeout_ms == 0) return false;
-    if (const auto until = deadline(timeout_ms)) return cond.wait_until(lock, *until, ready);
+    if (timeout_ms >= 0) return cond.wait_for(lock, std::chrono::milliseconds(timeout_ms), ready);
     cond.wait(lock, ready);
     return true;
 }

@@ -5,6 +5,7 @@
 
 #include <memory>
 #include <optional>
+#include <thread>
 
 #include "ravlo_cxx/json_text.h"
 #include "ravlo_cxx/sqlite3_cli.h"
@@ -301,6 +302,34 @@ TEST_F(DataSyncTest, AsksPeersAndWaitsForThem) {
     EXPECT_FALSE(store->sync_in("a", 0));
     EXPECT_FALSE(store->sync_in(7, 0));
     EXPECT_TRUE(store->sync_in_check("a")) << "not marked";
+}
+
+TEST_F(DataSyncTest, ServesManyThreads) {
+    database_.clear();
+    const auto store = open({entry("a", "0"), entry("b", "0", "\"m\":true")});
+    constexpr int ROUNDS = 200;
+    const auto local = [&] {
+        for (int i = 0; i < ROUNDS; i++) write(*store, "a", "1", {0});
+    };
+    const auto peer = [&] {
+        for (int i = 0; i < ROUNDS; i++) {
+            store->message_cb(R"({"name":"wr","seq":9,"items_dat":[{"a":2}]})", 0);
+            store->message_cb(R"({"name":"rd","seq":9,"items":["a","b"]})", 0);
+        }
+    };
+    const auto reader = [&] {
+        for (int i = 0; i < ROUNDS; i++) {
+            EXPECT_LE(store->read_int("a"), 2);
+            store->sync_in_check(7);
+            store->dump();
+        }
+    };
+    std::thread threads[] = {std::thread(local), std::thread(local), std::thread(peer),
+                             std::thread(reader)};
+    for (auto& thread : threads) thread.join();
+    take_told();
+    EXPECT_TRUE(write(*store, "a", "3", {0}));
+    EXPECT_THAT(take_told().back(), HasSubstr("\"seq\":" + std::to_string(2 * ROUNDS + 1)));
 }
 
 TEST_F(DataSyncTest, ProcessHasOneStoreOfEachKind) {
