@@ -47,6 +47,7 @@ TEST(GwInfoReport, TellsAllOnceAndLaterWhatIsNew) {
     const GW_APP_MODULE_S zigbee[] = {{"zigbee", "2.0.0-beta.209"}, {"", "nameless"}};
     EXPECT_EQ(gw_info_report_set_app_info("shed", 7, zigbee), 0);
     EXPECT_EQ(gw_info_report_set_app_info(std::string(64, 'x'), 8, {}), 0) << "changes nothing";
+    cloud_operation_reg_app_log_path_cb([] { return "/tmp/log"; });
     EXPECT_EQ(gw_info_report_once(), 0);
     EXPECT_EQ(gw_info_report_once(), 0);
     EXPECT_THAT(
@@ -144,14 +145,6 @@ int rori_iot_httpc_gw_common_post(std::string_view api, std::string_view version
 
 int gw_http_report_meta(std::string_view name, std::string_view json) {
     metas.push_back(std::string(name) + "=" + std::string(json));
-    return OPRT_OK;
-}
-
-// The logs for the cloud.
-int cloud_operation_pull_log_enabled() {
-    return 1;
-}
-int log_seq_add_str_flush(std::string_view, uint8_t, uint8_t, std::string_view) {
     return OPRT_OK;
 }
 

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "gw_cntl/gw_cntl.h"
-#include "svc_rori_cloud/cloud_log.h"
 #include "svc_rori_cloud/fw_upgrade.h"
 
 namespace {
@@ -74,8 +73,4 @@ TEST(RoriIotApi, ComparesTexts) {
 int rori_svc_upgrade_start(std::string_view, const FW_UG_S&, GET_FILE_CB, UPGRADE_NOTIFY_CB, bool,
                            uint32_t) {
     return STARTED;
-}
-
-int log_seq_add_str_flush(std::string_view, uint8_t, uint8_t, std::string_view) {
-    return 0;
 }
