@@ -148,6 +148,7 @@ CLOUD_ANSWER_S work_out(CLOUD_STATE_S& st, const CLOUD_GATEWAY_S& sender, const 
             const bool bound = gw->bound;
             known = cloud_answer(st.home, *gw, call, answer);
             logins_changed = gw->bound != bound || gw->sec_key != key;
+            if (logins_changed) st.listens.erase(CLOUD_TO_DEVICE + gw->dev_id);
         }
     }
     if (!known) return from_file(st, api);

@@ -13,7 +13,6 @@ using namespace std::chrono_literals;
 constexpr int DP_REPORT = 4;
 constexpr auto SAVE_PAUSE = 1s;
 constexpr int64_t PUBLISH_MS = 5000;
-constexpr std::string_view DIRECT_TOPIC = " d/ai/";
 constexpr size_t SHOWN_MAX = 200;
 
 // Takes the values over. False: the state file can wait, another report
@@ -98,7 +97,7 @@ struct ROAD_S {
 };
 constexpr ROAD_S ROADS[] = {
     {"smart/device/out/", "smart/mb/in/", on_device_message},
-    {"smart/mb/out/", "smart/device/in/", on_panel_message},
+    {"smart/mb/out/", CLOUD_TO_DEVICE, on_panel_message},
 };
 
 void take_road(CLOUD_STATE_S& st, const ROAD_S& road, const MQTT_MESSAGE_S& message) {
@@ -114,11 +113,10 @@ void on_log(CLOUD_STATE_S& st, const MQTT_MESSAGE_S& message) {
 
 // The broker tells "TIME: CLIENT QOS TOPIC" for each subscription.
 void on_subscription(CLOUD_STATE_S& st, const MQTT_MESSAGE_S& message) {
-    const size_t at = message.payload.rfind(DIRECT_TOPIC);
-    if (at == std::string::npos) return;
+    const std::string topic = message.payload.substr(message.payload.rfind(' ') + 1);
     {
         const std::lock_guard lock(st.mtx);
-        st.listens[message.payload.substr(at + DIRECT_TOPIC.size())]++;
+        st.listens[topic]++;
     }
     st.changed.notify_all();
 }

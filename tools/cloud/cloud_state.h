@@ -19,6 +19,8 @@ namespace httplib {
 class SSLServer;
 }
 
+constexpr const char* CLOUD_TO_DEVICE = "smart/device/in/";  // and its id
+
 struct CLOUD_FAULTS_S {
     int fails = 0;  // so many requests still fail, with:
     int status = 0;
@@ -56,7 +58,7 @@ struct CLOUD_STATE_S {
     std::condition_variable changed;
     CLOUD_HOME_S home;
     CLOUD_FAULTS_S faults;
-    std::map<std::string, int, std::less<>> listens;  // uuid -> times it began to wait for a token
+    std::map<std::string, int, std::less<>> listens;  // topic -> subscriptions seen
     std::chrono::steady_clock::time_point saved;
 };
 

@@ -66,8 +66,9 @@ OUTCOME_S do_add(StandInCloud& cloud, const WORDS& words) {
 
 OUTCOME_S do_bind(StandInCloud& cloud, const WORDS&) {
     const int ret = cloud.bind("", BIND_MS);
-    return outcome(ret, cloud.device_id() + " joined the home\n",
-                   "no gateway took the token; does one run that is not bound yet?");
+    if (ret) return outcome(ret, "", "no gateway took the token; does one run, not bound yet?");
+    if (!cloud.wait_session()) return {1, cloud.device_id() + " joined the home and stays away\n"};
+    return {0, cloud.device_id() + " joined the home\n"};
 }
 
 OUTCOME_S do_list(StandInCloud& cloud, const WORDS&) {

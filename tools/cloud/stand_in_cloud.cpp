@@ -260,19 +260,20 @@ int StandInCloud::bind(std::string_view uuid, int timeout_ms) {
         found->token = token;
         gw = *found;
     }
+    const std::string topic = "d/ai/" + gw.uuid;
     const std::string data = R"({"region":"AY","token":")" + token + R"(","env":"pro"})";
     const auto until = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout_ms);
     for (;;) {
         int listens = 0;
         {
             const std::lock_guard lock(st.mtx);
-            listens = st.listens[gw.uuid];
+            listens = st.listens[topic];
         }
         std::string payload;
         rori_pack_protocol_data(PROTOCOL_CMD_CLOUD, "2.3", data, DIRECT_TOKEN,
                                 cloud_next_serial(st), st.source, cloud_key(gw.auth_key, "direct"),
                                 payload);
-        if (const int ret = cloud_publish(st, "d/ai/" + gw.uuid, payload)) return ret;
+        if (const int ret = cloud_publish(st, topic, payload)) return ret;
 
         // Who begins to listen only now has missed it.
         std::unique_lock lock(st.mtx);
@@ -280,11 +281,19 @@ int StandInCloud::bind(std::string_view uuid, int timeout_ms) {
         const bool again = st.changed.wait_until(lock, until, [&] {
             const auto* now = cloud_find_uuid(st.home, gw.uuid);
             joined = now && now->bound && now->token != token;
-            return joined || st.listens[gw.uuid] != listens;
+            return joined || st.listens[topic] != listens;
         });
         if (joined) return 0;
         if (!again) return -1;
     }
+}
+
+bool StandInCloud::wait_session(std::string_view device, int timeout_ms) {
+    CLOUD_STATE_S& st = *st_;
+    const std::string topic = CLOUD_TO_DEVICE + device_id(device);
+    std::unique_lock lock(st.mtx);
+    return st.changed.wait_for(lock, std::chrono::milliseconds(timeout_ms),
+                               [&] { return st.listens[topic] > 0; });
 }
 
 int StandInCloud::remove(std::string_view device) {
@@ -367,7 +376,7 @@ int StandInCloud::send(std::string_view device, int protocol, std::string_view d
         shown += std::to_string(protocol) + ' ' + std::string(data);
     const std::string told = cloud_tell(st, "command", shown);
     if (line) *line = told;
-    return cloud_publish(st, "smart/device/in/" + to.gw, payload);
+    return cloud_publish(st, CLOUD_TO_DEVICE + to.gw, payload);
 }
 
 int StandInCloud::set(std::string_view device, int dp, std::string_view value, std::string* line) {

@@ -8,13 +8,14 @@
 #include <chrono>
 #include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <sstream>
 #include <thread>
+#include <vector>
 
 #include "tools/cloud/cloud_broker.h"
 #include "tools/cloud/cloud_home.h"
-#include "tools/cloud/small_gateway.h"
 
 namespace fs = std::filesystem;
 
@@ -49,23 +50,30 @@ protected:
         std::string name = fs::temp_directory_path() / "rori_cloud_XXXXXX";
         ASSERT_TRUE(mkdtemp(name.data()));
         dir = name;
-        const std::string data = dir + "/data";
-        const char* argv[] = {RORI_CLOUD, "--dir", data.c_str(), "start", nullptr};
-        posix_spawn_file_actions_t actions;
-        posix_spawn_file_actions_init(&actions);
-        posix_spawn_file_actions_addopen(&actions, STDOUT_FILENO, (dir + "/terminal1").c_str(),
-                                         O_WRONLY | O_CREAT, 0600);
-        ASSERT_EQ(
-            posix_spawn(&pid, RORI_CLOUD, &actions, nullptr, const_cast<char**>(argv), environ), 0);
-        posix_spawn_file_actions_destroy(&actions);
+        cloud = run({RORI_CLOUD, "--dir", dir + "/data", "start"}, dir + "/terminal1");
         ASSERT_TRUE(soon([&] { return type("list").code == 0; }));
     }
     void TearDown() override {
-        end(SIGTERM);
+        end(gateway, SIGKILL);
+        end(cloud, SIGTERM);
         fs::remove_all(dir);
     }
 
-    void end(int number) {
+    static pid_t run(std::vector<std::string> words, const std::string& output) {
+        std::vector<char*> argv;
+        for (std::string& word : words) argv.push_back(word.data());
+        argv.push_back(nullptr);
+        posix_spawn_file_actions_t actions;
+        posix_spawn_file_actions_init(&actions);
+        posix_spawn_file_actions_addopen(&actions, STDOUT_FILENO, output.c_str(),
+                                         O_WRONLY | O_CREAT, 0600);
+        pid_t pid = 0;
+        EXPECT_EQ(posix_spawn(&pid, argv[0], &actions, nullptr, argv.data(), environ), 0);
+        posix_spawn_file_actions_destroy(&actions);
+        return pid;
+    }
+
+    static void end(pid_t& pid, int number) {
         if (pid <= 0) return;
         kill(pid, number);
         waitpid(pid, nullptr, 0);
@@ -85,45 +93,45 @@ protected:
     }
 
     std::string dir;
-    pid_t pid = 0;
+    pid_t cloud = 0;
+    pid_t gateway = 0;
 };
 
 TEST_F(RoriCloud, BindsAGatewayAndSwitchesIt) {
-    const std::string config = dir + "/config_nbx.json";
-    const TYPED_S added = type("add " + config);
-    EXPECT_EQ(added.code, 0) << added.text;
-    const JSON_PTR json(cJSON_Parse(cloud_read_file(config).c_str()));
-    const std::string uuid = json_string(json.get(), "uuid");
-    EXPECT_EQ(added.text, uuid + " added, " + config + " made\n");
+    const std::string file = dir + "/config_nbx.json";
+    std::ofstream(file) << R"({"storage_path":")" << dir << R"(/"})";
+    const TYPED_S added = type("add " + file);
+    EXPECT_EQ(added.code, 0);
+    const JSON_PTR config(cJSON_Parse(cloud_read_file(file).c_str()));
+    const std::string uuid = json_string(config.get(), "uuid");
+    EXPECT_EQ(added.text, uuid + " added, " + file + " completed\n");
+    EXPECT_EQ(json_string(config.get(), "storage_path"), dir + "/");
     EXPECT_EQ(type("list").text, uuid + "  not bound\n");
-    EXPECT_EQ(type("set gw 1 true").code, 1);
+    EXPECT_EQ(type("set gw 1 true").text, "not sent; is the device bound? (-2)\n");
 
-    SmallGateway gw(
-        json_text(cJSON_GetObjectItem(cJSON_GetObjectItem(json.get(), "rori"), "cloud")), uuid,
-        json_string(json.get(), "authkey"));
-    ASSERT_EQ(gw.fetch_urls(), 0);
-    gw.start_unbound();
-    const TYPED_S bound = type("bind");
-    EXPECT_EQ(bound.text, gw.dev_id() + " joined the home\n");
-    ASSERT_TRUE(soon([&] { return gw.is_online(); }));
+    gateway = run({CORE_GATEWAY, file}, dir + "/gateway");
+    const std::string joined = type("bind").text;
+    const std::string id = joined.substr(0, joined.find(' '));
+    EXPECT_EQ(joined, id + " joined the home\n");
 
     EXPECT_EQ(type("set gw 1 true").text,
               "TIME  command  gw 1 = true\n"
               "TIME  report   gw 1 = true\n");
-    EXPECT_EQ(type("list").text, gw.dev_id() + "  gateway  1 = true\n");
-    EXPECT_EQ(type(R"(send gw 13 '{}')").text, "TIME  command  gw 13 {}\n");
+    EXPECT_EQ(type("list").text, id + "  gateway  1 = true\n");
+    EXPECT_EQ(type("send gw 13 '{}'").text, "TIME  command  gw 13 {}\n");
 
     // Adding the file again keeps who the gateway is.
-    const std::string before = cloud_read_file(config);
-    EXPECT_EQ(type("add " + config).text, uuid + " added, " + config + " completed\n");
-    EXPECT_EQ(cloud_read_file(config), before);
-    EXPECT_EQ(type("set gw 1 false").code, 0);
+    const std::string before = cloud_read_file(file);
+    EXPECT_EQ(type("add " + file).code, 0);
+    EXPECT_EQ(cloud_read_file(file), before);
 
-    // A broker without this gateway: the command goes out and nothing comes back.
+    end(gateway, SIGKILL);
+    EXPECT_EQ(type("set gw 1 false").text, "TIME  command  gw 1 = false\nno report\n");
     EXPECT_EQ(type("nonsense").code, 2);
+
     const std::string seen = cloud_read_file(dir + "/terminal1");
     EXPECT_NE(seen.find("  request  gw rori.device.active\n"), std::string::npos) << seen;
-    EXPECT_EQ(seen.find(json_string(json.get(), "authkey")), std::string::npos);
+    EXPECT_EQ(seen.find(json_string(config.get(), "authkey")), std::string::npos);
 }
 
 TEST_F(RoriCloud, LeavesNoBrokerBehind) {
@@ -133,7 +141,7 @@ TEST_F(RoriCloud, LeavesNoBrokerBehind) {
         return PortHold().take("127.0.0.1", home.mqtt_port) == home.mqtt_port;
     };
     EXPECT_FALSE(port_is_free());
-    end(SIGKILL);
+    end(cloud, SIGKILL);
     EXPECT_TRUE(soon(port_is_free));
     EXPECT_NE(type("list").text.find("does not run"), std::string::npos);
 }
