@@ -154,6 +154,12 @@ std::string version_key(std::string_view schema_id) {
     return schema_id.size() < 25 ? key.substr(0, 25) : key;
 }
 
+// Schema ids come from outside, and schemas lie beside the gateway's records.
+bool is_own_record(std::string_view schema_id) {
+    constexpr std::string_view OWN[] = {"gw_bi", "gw_wsm", "gw_di", "gw_ai", "is_stride"};
+    return std::ranges::find(OWN, schema_id) != std::end(OWN);
+}
+
 int schema_failed(const char* what, std::string_view schema_id, int ret) {
     PR_ERR("%s fails %.*s %d", what, int(schema_id.size()), schema_id.data(), ret);
     return GW_SCHEMA_FAILED;
@@ -229,7 +235,8 @@ int wd_gw_actv_if_read(GW_AI& ai) {
 }
 
 int wd_gw_schema_write(std::string_view schema_id, std::string_view schema) {
-    const int ret = wd_common_write(schema_id, with_nul(schema));
+    const int ret =
+        is_own_record(schema_id) ? OPRT_INVALID_PARM : wd_common_write(schema_id, with_nul(schema));
     if (ret != 0) (void)schema_failed("schema write", schema_id, ret);
     return ret;
 }

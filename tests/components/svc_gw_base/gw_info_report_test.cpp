@@ -161,6 +161,9 @@ bool rori_svc_netmgr_linkage_is_up(uint32_t) {
 int rori_svc_netmgr_linkage_switch() {
     return OPRT_OK;
 }
+int rori_svc_netmgr_linkage_reset_all(int) {
+    return OPRT_OK;
+}
 int rori_svc_netmgr_linkage_get_attr(uint32_t, NETMGR_ATTR_S& out) {
     if (ip.empty()) return OPRT_NOT_FOUND;
     out.ip = ip;

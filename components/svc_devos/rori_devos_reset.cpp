@@ -1,0 +1,145 @@
+#include "svc_devos/rori_devos_reset.h"
+
+#include <mutex>
+#include <utility>
+
+#include "gw_cntl/gw_cntl.h"
+#include "network_link/network_link.h"
+#include "runtime/event_bus.h"
+#include "runtime/tal_log.h"
+#include "runtime/workq.h"
+#include "storage/rori_ws_db.h"
+#include "svc_devos/needs.h"
+#include "svc_devos/rori_devos_records.h"
+#include "svc_devos/timer_task.h"
+#include "svc_rori_cloud/cloud_requests.h"
+#include "svc_rori_cloud/mqc_app.h"
+
+namespace {
+
+struct HOOK_S {
+    std::mutex mtx;  // guards everything below
+    std::function<int()> run;
+};
+
+// Never destroyed: threads may still use it while the process exits.
+HOOK_S& reboot_hook() {
+    static auto* hook = new HOOK_S;
+    return *hook;
+}
+
+bool is_remote(int type) {
+    return type == GW_RESET_REMOTE_UNACTIVE || type == GW_RESET_REMOTE_FACTORY;
+}
+
+uint8_t stat_after(int type) {
+    const bool unactive = type == GW_RESET_REMOTE_UNACTIVE || type == GW_RESET_LOCAL_UNACTIVE;
+    return unactive ? GW_STAT_UNACTIVE : GW_STAT_FACTORY;
+}
+
+// Before the record is loaded, the stored state counts.
+int load_state() {
+    if (get_gw_cntl()->is_init) return 0;
+    const int ret = gw_cntl_update([](GW_CNTL_S& gw) { return wd_gw_wsm_read(gw.gw_wsm); });
+    if (ret != 0) PR_ERR("ret:%d", ret);
+    return ret;
+}
+
+void tell_cloud(int type, int lazy) {
+    if (get_gw_nw_stat() != 2 || is_remote(type)) return;
+    if (lazy) {
+        (void)mqc_app_quit();  // both end connections that the process ends anyway
+        (void)lan_pro_cntl_close_all();
+        return;
+    }
+    const int ret = http_gw_reset(stat_after(type) == GW_STAT_UNACTIVE);
+    if (ret != 0) PR_ERR("ret:%d", ret);
+}
+
+void end_activation(GW_WSM& wsm, int type, int lazy) {
+    if (!lazy) wsm = devos_without_home(wsm);
+    wsm.stat = stat_after(type);
+    if (is_remote(type)) wsm.is_auto_recover = false;
+}
+
+// By now the cloud and the links have let the gateway go. So a disk that takes
+// nothing doesn't stop the reset; it only leaves it to the next start, which
+// hears of it from the cloud.
+void store_end(int type, int lazy) {
+    const auto change = [&](GW_CNTL_S& gw) {
+        end_activation(gw.gw_wsm, type, lazy);
+        return 0;
+    };
+    int ret = gw_cntl_update(change, GW_STORE_WSM);
+    if (ret != 0) ret = gw_cntl_update(change, GW_STORE_WSM);
+    if (ret == 0) return;
+    PR_ERR("ret:%d", ret);
+    (void)gw_cntl_update(change);  // in memory it can't fail
+}
+
+void reset_worker(int type, int lazy) {
+    if (gw_reset(type, lazy) != 0) return;
+    auto* data = reinterpret_cast<void*>(intptr_t{type});
+    (void)ty_publish_event("dev.reset", data);
+    (void)ty_publish_event("dev.reset.gw", data);
+    const auto gw = get_gw_cntl();
+    if (gw->cbs.reset_cb) gw->cbs.reset_cb(type);
+    tal_system_reset();
+    // An application that is still here restarts now: this process knows a home
+    // that it doesn't belong to.
+    (void)ty_publish_event("dev_reboot");
+}
+
+int queue_reset(int type, int lazy) {
+    return tal_workq_schedule_instant(WORKQ_SYSTEM, [type, lazy] { reset_worker(type, lazy); });
+}
+
+}  // namespace
+
+int gw_unregister(const GW_RESET_REQ_S& request) {
+    return queue_reset(request.remote ? GW_RESET_REMOTE_FACTORY : GW_RESET_LOCAL_FACTORY,
+                       request.lazy);
+}
+
+int gw_unactive(const GW_RESET_REQ_S& request) {
+    return queue_reset(request.remote ? GW_RESET_REMOTE_UNACTIVE : GW_RESET_LOCAL_UNACTIVE,
+                       request.lazy);
+}
+
+int gw_reset(int type, int lazy) {
+    PR_NOTICE("gw reset called. type:%d lazy:%d", type, lazy);
+    if (const int ret = load_state(); ret != 0) return ret;
+    wd_last_reset_info_write(type, get_gw_cntl()->gw_wsm.region);
+    const auto gw = get_gw_cntl();
+    if (gw->cbs.active_stat_cb) gw->cbs.active_stat_cb(0);
+
+    tell_cloud(type, lazy);
+    (void)rori_svc_netmgr_linkage_reset_all(type);  // each link logs its own failure
+    const bool factory = stat_after(type) == GW_STAT_FACTORY;
+    // A power cut before "dev.reset" leaves the sub-devices and rules of this
+    // home to the next start.
+    if (factory && wd_common_write(GW_PROD_CHG_KEY, "1") != 0) PR_ERR("write prod.chg err");
+    store_end(type, lazy);
+    if (const int ret = wd_common_delete(DEVOS_STRIDE_KEY); ret != 0)
+        PR_ERR("write stride err:%d", ret);
+    if (factory && !gw->gw_if.s_id.empty())
+        (void)wd_gw_schema_delete(gw->gw_if.s_id);  // logs its failure
+    rori_svc_timer_task_reset();
+    return 0;
+}
+
+void rori_devos_rmt_reboot_hook_set(std::function<int()> hook) {
+    HOOK_S& st = reboot_hook();
+    const std::lock_guard lock(st.mtx);
+    st.run = std::move(hook);
+}
+
+int rori_devos_rmt_reboot_hook_run() {
+    HOOK_S& st = reboot_hook();
+    std::function<int()> run;
+    {
+        const std::lock_guard lock(st.mtx);
+        run = st.run;
+    }
+    return run ? run() : 0;
+}

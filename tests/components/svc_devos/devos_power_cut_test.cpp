@@ -1,0 +1,129 @@
+// The power fails at every single change of the disk: the gateway must come
+// back as a member of its home, as one whose home is being restored, or
+// without a home, and never as a mixture.
+#include <gmock/gmock.h>
+
+#include "components/storage/store_test.h"
+#include "components/svc_devos/devos_world.h"
+#include "storage/rori_ws_db.h"
+#include "svc_devos/rori_devos_reset.h"
+
+namespace {
+
+int cloud_binds(const std::string& api, const std::string& body, JSON_PTR& result) {
+    if (api == "rori.device.token.create") return answer_with(R"({"token":"newtoken"})", result);
+    // Under other product keys the gateway gets another identity.
+    const bool second = body.find("product2") != std::string::npos;
+    return answer_with(activation_answer(second ? "2" : "1"), result);
+}
+
+void go_online() {
+    world.cloud = cloud_binds;
+    bind("AYabcdefghprod");
+    settle();
+}
+
+void lose_description() {
+    go_online();
+    ASSERT_EQ(wd_common_delete("gw_di"), 0);
+}
+
+// Everything belongs to one activation.
+void expect_whole() {
+    EXPECT_EQ(rori_svc_devos_get_state(), DEVOS_STATE_ACTIVE);
+    const auto gw = get_gw_cntl();
+    ASSERT_EQ(gw->gw_if.id.substr(0, 2), "id");
+    const std::string name = gw->gw_if.id.substr(2);
+    EXPECT_EQ(gw->gw_ai.key, "sec" + name);
+    EXPECT_EQ(gw->gw_ai.lckey, "loc" + name);
+    EXPECT_EQ(gw->gw_if.s_id, "schema" + name);
+    EXPECT_EQ(gw->gw_if.pk, "product" + name);
+    EXPECT_TRUE(get_gw_dev_cntl());
+}
+
+// What the gateway is after a start without the cloud.
+void check_identity(const std::string& folder, const DEVOS_INIT_PARAM_S& firmware) {
+    boot(folder, firmware);
+    const auto gw = get_gw_cntl();
+    if (gw->gw_wsm.stat != GW_STAT_ACTIVE) {
+        EXPECT_EQ(rori_svc_devos_get_state(), DEVOS_STATE_UNACTIVE);
+        EXPECT_EQ(gw->gw_if.pk, firmware.product_key);
+        EXPECT_FALSE(gw->is_stride);
+        return;
+    }
+    if (gw->is_data_lost || gw->is_stride) {
+        EXPECT_NE(rori_svc_devos_get_state(), DEVOS_STATE_ACTIVE);
+        return;
+    }
+    expect_whole();
+}
+
+struct WORK_S {
+    const char* what;
+    std::function<void()> before;  // what happened to the store, from its first start on
+    std::function<void()> cut;     // after the start
+    const char* product;
+    const char* version;
+    int stat;  // in the end
+};
+
+void PrintTo(const WORK_S& work, std::ostream* out) {
+    *out << work.what;
+}
+
+class PowerCut : public testing::TestWithParam<WORK_S> {};
+
+TEST_P(PowerCut, LeavesAWholeIdentity) {
+    const WORK_S& work = GetParam();
+    const TempDir dir;
+    const std::string home = dir.path() + "home/";
+    const std::string store = dir.path() + "store/";
+    DEVOS_INIT_PARAM_S firmware = this_firmware();
+    firmware.product_key = work.product;
+    firmware.sw_ver = work.version;
+    std::filesystem::create_directory(home);
+    if (work.before)
+        in_process([&] {
+            boot(home);
+            work.before();
+        });
+
+    const auto prepare = [&] {
+        std::filesystem::remove_all(store);
+        std::filesystem::copy(home, store);
+    };
+    const auto cut = [&] {
+        world.cloud = cloud_binds;
+        boot(store, firmware);
+        if (work.cut) work.cut();
+        settle();
+    };
+    const auto check = [&](bool done) {
+        in_process([&] {
+            check_identity(store, firmware);
+            if (done) {
+                EXPECT_EQ(get_gw_active_stat(), work.stat);
+            }
+        });
+        in_process([&] {  // and it can always get a home again
+            world.cloud = cloud_binds;
+            boot(store, firmware);
+            if (rori_svc_devos_get_state() != DEVOS_STATE_ACTIVE) go_online();
+            expect_whole();
+        });
+    };
+    cut_everywhere(prepare, cut, check);
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , PowerCut,
+    testing::Values(WORK_S{"FirstStart", {}, {}, "product1", "1.0.0", 0},
+                    WORK_S{"Activation", [] {}, go_online, "product1", "1.0.0", 2},
+                    WORK_S{"Restore", lose_description, {}, "product1", "1.0.0", 2},
+                    WORK_S{"NewKeys", go_online, {}, "product2", "1.0.1", 2},
+                    WORK_S{"OtherProduct", go_online, {}, "product2", "1.0.0", 0},
+                    WORK_S{"Reset", go_online, [] { (void)gw_unregister({}); }, "product1", "1.0.0",
+                           0}),
+    [](const auto& test) { return test.param.what; });
+
+}  // namespace

@@ -1,0 +1,370 @@
+#include "components/svc_devos/devos_world.h"
+
+#include <algorithm>
+#include <future>
+#include <map>
+#include <mutex>
+
+#include "runtime/event_bus.h"
+#include "runtime/workq.h"
+#include "storage/gw_records.h"
+#include "storage/rori_ws_db.h"
+#include "svc_devos/needs.h"
+#include "svc_devos/rori_devos_health.h"
+#include "svc_devos/rori_devos_mqc.h"
+#include "svc_devos/rori_svc_devos_daemons.h"
+#include "svc_devos/timer_task.h"
+#include "svc_devos/ty_meta_report.h"
+#include "svc_rori_cloud/cloud_api.h"
+#include "svc_rori_cloud/cloud_log.h"
+#include "svc_rori_cloud/cloud_trust.h"
+#include "svc_rori_cloud/fw_upgrade.h"
+#include "svc_rori_cloud/https_client.h"
+#include "svc_rori_cloud/mqc_app.h"
+
+WORLD_S world;
+
+namespace {
+
+struct NOTES_S {
+    std::mutex mtx;
+    std::vector<std::string> list;
+};
+NOTES_S& notes() {
+    static auto* all = new NOTES_S;
+    return *all;
+}
+
+int noted(const std::string& what) {
+    note(what);
+    return 0;
+}
+
+void watch(const char* event, bool with_number = false) {
+    (void)ty_subscribe_event(event, "world", [=](void* data) {
+        const auto number = reinterpret_cast<intptr_t>(data);
+        return noted(std::string("event ") + event +
+                     (with_number ? " " + std::to_string(number) : ""));
+    });
+}
+
+}  // namespace
+
+void note(const std::string& what) {
+    const std::lock_guard lock(notes().mtx);
+    notes().list.push_back(what);
+}
+
+std::vector<std::string> take_notes() {
+    const std::lock_guard lock(notes().mtx);
+    return std::exchange(notes().list, {});
+}
+
+int count_notes(const std::string& what) {
+    const std::lock_guard lock(notes().mtx);
+    return static_cast<int>(std::ranges::count(notes().list, what));
+}
+
+std::string activation_answer(const std::string& name) {
+    return R"({"devId":"id)" + name + R"(","secKey":"sec)" + name + R"(","localKey":"loc)" + name +
+           R"(","schemaId":"schema)" + name +
+           R"(","schema":"[]","stdTimeZone":"+01:00","dstIntervals":[[1711846800,1729990800]]})";
+}
+
+int answer_with(const std::string& json, JSON_PTR& result) {
+    result.reset(cJSON_Parse(json.c_str()));
+    return result ? 0 : -1;
+}
+
+void settle() {
+    // An activation hops between the queues some ten times.
+    for (int hop = 0; hop < 16; ++hop)
+        for (const WORKQ_TYPE_E queue : {WORKQ_HIGHPRI, WORKQ_SYSTEM}) {
+            std::promise<void> done;
+            ASSERT_EQ(tal_workq_schedule(queue, [&] { done.set_value(); }), 0);
+            ASSERT_EQ(done.get_future().wait_for(std::chrono::seconds(30)),
+                      std::future_status::ready);
+        }
+}
+
+DEVOS_INIT_PARAM_S this_firmware() {
+    DEVOS_INIT_PARAM_S firmware;
+    firmware.product_key = "product1";
+    firmware.sw_ver = "1.0.0";
+    return firmware;
+}
+
+void power_on(const std::string& folder) {
+    ASSERT_EQ(ws_db_init(folder), 0);
+    GW_BI identity;
+    identity.uuid = "uuid1";
+    identity.auth_key = "auth1";
+    ASSERT_EQ(rori_iot_set_gw_prod_info(identity), 0);
+
+    GW_IOT_CBS_S cbs;
+    cbs.active_stat_cb = [](uint8_t status) { note("status " + std::to_string(status)); };
+    cbs.reset_cb = [](int type) { note("reset_cb " + std::to_string(type)); };
+    set_gw_iot_cbs(cbs);
+    watch("devos.stat.chg", true);
+    watch("dev.reset", true);
+    watch("dev.reset.gw", true);
+    for (const char* event :
+         {"dev.init", "dev.run", "activate.post", "dev.recover.db", "cad.update"})
+        watch(event);
+    (void)ty_subscribe_event("link.activate", "world", [](void* data) {
+        const auto* record = static_cast<const LINK_ACTIVATE_S*>(data);
+        return record->stage == 0 ? 0 : noted("result " + std::to_string(record->stage));
+    });
+}
+
+void boot(const std::string& folder, const DEVOS_INIT_PARAM_S& firmware) {
+    power_on(folder);
+    EXPECT_EQ(rori_svc_devos_init(firmware), 0);
+    settle();
+}
+
+void bind(const std::string& token, uint32_t attempts) {
+    LINK_ACTIVATE_S request;
+    if (!token.empty()) request.data = std::make_shared<const std::string>(token);
+    request.timeout = attempts;
+    (void)ty_publish_event("link.activate", &request);
+}
+
+// --- timers ---------------------------------------------------------------------------
+
+namespace {
+
+struct TIMER_S {
+    P_TIMER_FUNC callback;
+    uint64_t period_ms = 0;
+    bool running = false;
+};
+struct TIMERS_S {
+    std::mutex mtx;
+    std::map<TIMER_ID, TIMER_S> all;
+    TIMER_ID last = 0;
+};
+TIMERS_S& timers() {
+    static auto* all = new TIMERS_S;
+    return *all;
+}
+
+int with_timer(TIMER_ID id, const std::function<void(TIMER_S&)>& change) {
+    const std::lock_guard lock(timers().mtx);
+    const auto it = timers().all.find(id);
+    if (it == timers().all.end()) return OPRT_INVALID_PARM;
+    change(it->second);
+    return 0;
+}
+
+}  // namespace
+
+std::vector<uint64_t> fire_timers() {
+    std::vector<uint64_t> periods;
+    std::vector<P_TIMER_FUNC> due;
+    {
+        const std::lock_guard lock(timers().mtx);
+        for (auto& [id, timer] : timers().all) {
+            if (!std::exchange(timer.running, false)) continue;
+            periods.push_back(timer.period_ms);
+            due.push_back(timer.callback);
+        }
+    }
+    for (const auto& fire : due) fire();
+    std::ranges::sort(periods);
+    return periods;
+}
+
+int tal_sw_timer_init() {
+    return 0;
+}
+int sys_add_timer(P_TIMER_FUNC callback, TIMER_ID& id) {
+    const std::lock_guard lock(timers().mtx);
+    id = ++timers().last;
+    timers().all[id].callback = std::move(callback);
+    return 0;
+}
+int sys_start_timer(TIMER_ID id, uint64_t period_ms, TIMER_TYPE_E) {
+    return with_timer(id, [&](TIMER_S& timer) {
+        timer.running = true;
+        timer.period_ms = period_ms;
+    });
+}
+int sys_stop_timer(TIMER_ID id) {
+    return with_timer(id, [](TIMER_S& timer) { timer.running = false; });
+}
+int sys_timer_is_running(TIMER_ID id) {
+    bool running = false;
+    (void)with_timer(id, [&](TIMER_S& timer) { running = timer.running; });
+    return running;
+}
+int sys_trigger_timer(TIMER_ID) {
+    return OPRT_INVALID_PARM;
+}
+int sys_delete_timer(TIMER_ID id) {
+    const std::lock_guard lock(timers().mtx);
+    return timers().all.erase(id) ? 0 : OPRT_INVALID_PARM;
+}
+int tal_sw_timer_get_num() {
+    return 0;
+}
+
+// --- the cloud's API --------------------------------------------------------------------
+
+int iot_httpc_common_post(std::string_view api, std::string_view, std::string_view,
+                          std::string_view, std::string_view json, std::string_view,
+                          JSON_PTR* result) {
+    note("api " + std::string(api));
+    JSON_PTR answer;
+    const int ret = world.cloud ? world.cloud(std::string(api), std::string(json), answer) : -1;
+    if (ret == 0 && result) *result = std::move(answer);
+    return ret;
+}
+int iot_httpc_common_post_raw(std::string_view api, std::string_view version, std::string_view uuid,
+                              std::string_view device_id, std::string_view json,
+                              std::string_view extra, JSON_PTR* result) {
+    return iot_httpc_common_post(api, version, uuid, device_id, json, extra, result);
+}
+int iot_httpc_common_post_simple(std::string_view api, std::string_view version,
+                                 std::string_view json, std::string_view extra, JSON_PTR* result) {
+    return iot_httpc_common_post(api, version, {}, {}, json, extra, result);
+}
+
+// Stores the URLs of a gateway that has a home, as the real one does.
+int http_iot_dns_get_cloud_url() {
+    const bool member = get_gw_cntl()->gw_wsm.stat == GW_STAT_ACTIVE;
+    return gw_cntl_update(
+        [](GW_CNTL_S& gw) {
+            gw.gw_ai.h_url = "http://cloud";
+            gw.gw_ai.mq_url = "cloud:1883";
+            return 0;
+        },
+        member ? uint32_t{GW_STORE_AI} : 0);
+}
+int iot_httpc_err_code_parse(std::string_view) {
+    return OPRT_API_FAILED;
+}
+void cloud_urls_refresh() {}
+int http_get_url_ca(JSON_PTR&, std::string_view) {
+    return -1;
+}
+std::string iot_httpc_get_url() {
+    return {};
+}
+int rori_iot_api_pre_handle_set(RORI_IOT_API_PRE_HANDLE_S) {
+    return 0;
+}
+std::shared_ptr<const RORI_IOT_API_PRE_HANDLE_S> rori_iot_api_pre_handle_get() {
+    return nullptr;
+}
+
+// --- services of the cloud connection ------------------------------------------------------
+
+int get_mqc_conn_stat() {
+    return world.online;
+}
+int mqc_app_start() {
+    return noted("mqtt start");
+}
+int mqc_app_quit() {
+    return noted("mqtt quit");
+}
+int rori_svc_upgrade_init(SVC_UPGRADE_CBS_S) {
+    return 0;
+}
+int rori_svc_upgrade_active() {
+    return noted("upgrade");
+}
+int log_seq_add_num_flush(std::string_view, uint8_t, uint8_t, int64_t) {
+    return 0;
+}
+int rori_tls_register_constant(std::string_view, std::string_view, std::string_view) {
+    return 0;
+}
+int rori_tls_load_ca_from_db() {
+    return 0;
+}
+int iot_httpc_dns_cache_update() {
+    return 0;
+}
+
+// --- the network ------------------------------------------------------------------------------
+
+namespace {
+constexpr NETMGR_LINKAGE_S WIRED = {.type = NETMGR_LINK_WIRED};
+}
+
+int rori_svc_netmgr_linkage_init_all(uint32_t flags) {
+    return noted("links opened " + std::to_string(flags));
+}
+int rori_svc_netmgr_linkage_reset_all(int type) {
+    return noted("links reset " + std::to_string(type));
+}
+const NETMGR_LINKAGE_S* rori_svc_netmgr_linkage_get(uint32_t) {
+    return &WIRED;
+}
+// A token may name a link without a network, such as that of a phone nearby.
+bool rori_svc_netmgr_linkage_is_up(uint32_t type) {
+    return world.link_up && (type == NETMGR_LINK_ACTIVE || type == NETMGR_LINK_WIRED);
+}
+int rori_svc_netmgr_linkage_get_attr(uint32_t, NETMGR_ATTR_S&) {
+    return 0;
+}
+int rori_svc_netmgr_linkage_switch() {
+    return 0;
+}
+int rori_svc_netmgr_get_net_stat() {
+    return world.online ? 2 : int{world.link_up};
+}
+int rori_svc_netmgr_linkage_activate(const NETMGR_LINKAGE_S*, const LINK_ACTIVATE_S& info) {
+    LINK_ACTIVATE_S copy = info;
+    return ty_publish_event("link.activate", &copy);
+}
+
+int lan_pro_cntl_ext_pro_register(std::string_view, LAN_EXT_PRO_CB) {
+    return 0;
+}
+int lan_pro_cntl_close_all() {
+    return noted("lan closed");
+}
+int lan_pro_cntl_get_ext_cmd_param(LAN_EXT_CMD_PARAM_S&) {
+    return -1;
+}
+int lan_pro_cntl_send_to_socket(int, uint32_t, uint32_t, uint32_t, std::string_view) {
+    return -1;
+}
+
+// --- the rest of the device OS
+// --------------------------------------------------------------------
+
+int rori_devos_health_init(uint32_t, uint32_t) {
+    return 0;
+}
+int rori_devos_health_add_node(uint32_t, uint32_t, std::function<bool()>, std::function<void()>) {
+    return 0;
+}
+int rori_svc_devos_daemons_start() {
+    return noted("daemons");
+}
+int rori_svc_devos_attach_update(std::span<const GW_ATTACH_ATTR_S>) {
+    return 0;
+}
+void rori_svc_devos_enable_attach_update(int) {}
+int rori_svc_devos_attach_update_enabled() {
+    return 1;
+}
+int rori_devos_mqc_init() {
+    return 0;
+}
+int ty_meta_report_init() {
+    return 0;
+}
+int ty_meta_report_update(const cJSON*, int) {
+    return 0;
+}
+int rori_svc_timer_task_init(size_t) {
+    return noted("timers");
+}
+void rori_svc_timer_task_reset() {
+    note("timers reset");
+}

@@ -1,0 +1,68 @@
+// The world around the device OS, for its tests: the cloud, the network, the
+// phone apps and the services that it starts, all played by the test. Stores,
+// events, queues and the control record are the real ones.
+//
+// Timers run only when the test fires them, so nothing here waits.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "gw_cntl/gw_cntl.h"
+#include "network_link/network_link.h"
+#include "runtime/json_ptr.h"
+#include "svc_devos/rori_svc_devos.h"
+
+struct WORLD_S {
+    std::atomic<bool> link_up = true;
+    std::atomic<bool> online = false;  // the message broker
+    // Answers the requests of the API.
+    std::function<int(const std::string& api, const std::string& body, JSON_PTR& result)> cloud;
+};
+extern WORLD_S world;
+
+// What happened, in order: "state 3", "event dev.run", "status 1", "api rori...".
+void note(const std::string& what);
+std::vector<std::string> take_notes();
+int count_notes(const std::string& what);
+
+// The cloud's answer to an activation, with a schema of its own for each name.
+std::string activation_answer(const std::string& name);
+int answer_with(const std::string& json, JSON_PTR& result);
+
+// Lets each running timer fire once; their periods, shortest first.
+std::vector<uint64_t> fire_timers();
+
+// Waits until both queues have done what they have.
+void settle();
+
+DEVOS_INIT_PARAM_S this_firmware();
+
+// Opens the store in `folder`, with an identity if it has none, and notes from
+// now on what the device OS tells.
+void power_on(const std::string& folder);
+// The same, and starts the device OS.
+void boot(const std::string& folder, const DEVOS_INIT_PARAM_S& firmware = this_firmware());
+
+// A phone delivers a token.
+void bind(const std::string& token, uint32_t attempts = 0);
+
+// Runs `work` in a process of its own, since the modules start once in each.
+// The test's process itself must not touch them.
+inline void in_process(const std::function<void()>& work) {
+    const pid_t child = fork();
+    if (child == 0) {
+        work();
+        fflush(stdout);
+        _exit(testing::Test::HasFailure());
+    }
+    int status = 0;
+    ASSERT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0);
+}

@@ -1,0 +1,101 @@
+#include "svc_devos/rori_devos_reset.h"
+
+#include <gmock/gmock.h>
+
+#include "components/storage/store_test.h"
+#include "components/svc_devos/devos_world.h"
+#include "storage/rori_ws_db.h"
+
+using ::testing::ElementsAreArray;
+
+namespace {
+
+constexpr const char* CLOUD = "api rori.device.reset";
+std::string reset_body;
+
+void bind_to_home(const std::string& folder) {
+    boot(folder);
+    world.cloud = [](const std::string&, const std::string& body, JSON_PTR& result) {
+        reset_body = body;
+        return answer_with(activation_answer("1"), result);
+    };
+    bind("AYabcdefghprod");
+    settle();
+    ASSERT_EQ(rori_svc_devos_get_state(), DEVOS_STATE_ACTIVE);
+    (void)take_notes();
+}
+
+struct CASE_S {
+    const char* what;
+    int (*leave)(const GW_RESET_REQ_S&);
+    GW_RESET_REQ_S request;
+    bool online;
+    int type;
+    int stat;
+    std::vector<std::string> cloud;  // what is done about it
+};
+
+TEST(Reset, LeavesTheHomeInEachWay) {
+    const std::vector<std::string> told = {CLOUD};
+    const std::vector<std::string> left = {"mqtt quit", "lan closed"};
+    const CASE_S cases[] = {
+        {"factory, online", gw_unregister, {0, 0}, true, 0, 0, told},
+        {"factory, offline", gw_unregister, {0, 0}, false, 0, 0, {}},
+        {"factory, lazy", gw_unregister, {0, 1}, true, 0, 0, left},
+        {"factory by the cloud", gw_unregister, {1, 0}, true, 3, 0, {}},
+        {"unactive, online", gw_unactive, {0, 0}, true, 2, 1, told},
+        {"unactive, lazy", gw_unactive, {0, 1}, true, 2, 1, left},
+        {"unactive by the cloud", gw_unactive, {1, 0}, true, 1, 1, {}},
+        {"unactive by the installer", gw_unactive, {2, 0}, false, 1, 1, {}},
+    };
+    for (const CASE_S& c : cases) {
+        SCOPED_TRACE(c.what);
+        const TempDir dir;
+        in_process([&] {
+            bind_to_home(dir.path());
+            world.online = c.online;
+            ASSERT_EQ(c.leave(c.request), 0);
+            settle();
+            const std::string type = std::to_string(c.type);
+            std::vector<std::string> expected = {"status 0"};
+            expected.insert(expected.end(), c.cloud.begin(), c.cloud.end());
+            for (const char* what : {"links reset ", "timers reset", "event dev.reset ",
+                                     "event dev.reset.gw ", "reset_cb "})
+                expected.push_back(std::string(what) + (strstr(what, "timers") ? "" : type));
+            EXPECT_THAT(take_notes(), ElementsAreArray(expected));
+            if (c.cloud == told) {
+                EXPECT_EQ(reset_body,
+                          c.stat ? R"({"resetFactory":false})" : R"({"resetFactory":true})");
+            }
+
+            GW_WSM wsm;
+            EXPECT_EQ(wd_gw_wsm_read(wsm), 0);
+            EXPECT_EQ(wsm.stat, c.stat);
+            EXPECT_EQ(wsm.token, c.request.lazy ? "abcdefgh" : "");
+            std::string schema;
+            EXPECT_EQ(wd_common_read("schema1", schema) == 0, c.stat == 1);
+            std::string region;
+            EXPECT_EQ(get_last_reset_region(region) == 0, c.type == 0);
+            EXPECT_EQ(region, c.type == 0 ? "AY" : "");
+        });
+        in_process([&] {
+            boot(dir.path());
+            EXPECT_EQ(rori_svc_devos_get_state(), DEVOS_STATE_UNACTIVE);
+            EXPECT_EQ(count_notes("event dev.reset 4"), 0);
+        });
+    }
+}
+
+TEST(Reset, GoesOnWhenTheStoreTakesNothing) {
+    const TempDir dir;
+    in_process([&] {
+        bind_to_home(dir.path());
+        std::filesystem::remove_all(dir.path());
+        ASSERT_EQ(gw_unactive({1, 0}), 0);
+        settle();
+        EXPECT_EQ(count_notes("reset_cb 1"), 1);
+        EXPECT_EQ(get_gw_active_stat(), GW_STAT_UNACTIVE);
+    });
+}
+
+}  // namespace
