@@ -73,6 +73,10 @@ std::string cloud_read_file(const std::string& path) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
+std::span<const uint8_t> cloud_bytes(const std::string& text) {
+    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+}
+
 std::string cloud_admin_proof(const std::string& dir) {
     return cloud_hex(cloud_key(cloud_read_file(dir + "/api-key.pem"), "admin"));
 }

@@ -12,6 +12,7 @@ using namespace std::chrono_literals;
 
 constexpr int DP_REPORT = 4;
 constexpr auto SAVE_PAUSE = 1s;
+constexpr auto RETRY_PAUSE = 20ms;
 constexpr int64_t PUBLISH_MS = 5000;
 constexpr size_t SHOWN_MAX = 200;
 
@@ -159,17 +160,24 @@ bool cloud_mqtt_wait_up(CLOUD_STATE_S& st, int timeout_ms) {
         if (std::chrono::steady_clock::now() > until) return false;
         st.mqtt->wake();  // the broker may be back before the next attempt is due
         std::unique_lock lock(st.mtx);
-        st.changed.wait_for(lock, 20ms);
+        st.changed.wait_for(lock, RETRY_PAUSE);
     }
     return true;
 }
 
 int cloud_publish(CLOUD_STATE_S& st, const std::string& topic, const std::string& payload) {
-    if (!cloud_mqtt_wait_up(st, PUBLISH_MS)) return OPRT_MQTT_OFFLINE;
-    const auto result = std::make_shared<std::promise<int>>();
-    const int ret = st.mqtt->publish(topic, payload, 1, PUBLISH_MS,
-                                     [result](int code) { result->set_value(code); });
-    return ret ? ret : result->get_future().get();
+    const auto until = std::chrono::steady_clock::now() + std::chrono::milliseconds(PUBLISH_MS);
+    int ret = OPRT_MQTT_OFFLINE;
+    // A session that has just been lost fails it; the next one can still do it.
+    while (ret != 0 && std::chrono::steady_clock::now() < until) {
+        if (!cloud_mqtt_wait_up(st, PUBLISH_MS)) return OPRT_MQTT_OFFLINE;
+        const auto result = std::make_shared<std::promise<int>>();
+        ret = st.mqtt->publish(topic, payload, 1, PUBLISH_MS,
+                               [result](int code) { result->set_value(code); });
+        if (ret == 0) ret = result->get_future().get();
+        if (ret != 0) std::this_thread::sleep_for(RETRY_PAUSE);
+    }
+    return ret;
 }
 
 uint32_t cloud_next_serial(CLOUD_STATE_S& st) {

@@ -62,7 +62,8 @@ struct CLOUD_STATE_S {
     std::chrono::steady_clock::time_point saved;
 };
 
-// stand_in_cloud.cpp
+// cloud_state.cpp
+int cloud_prepare(CLOUD_STATE_S& st);  // all that must lie in the directory before the start
 int cloud_save(CLOUD_STATE_S& st);
 int cloud_update_logins(CLOUD_STATE_S& st);
 // Tells the line "TIME  WORD  TEXT" and returns it.

@@ -57,8 +57,6 @@ OUTCOME_S outcome(int ret, const std::string& good, const std::string& bad) {
     return {1, bad + " (" + std::to_string(ret) + ")\n"};
 }
 
-// ---------------------------------------------------------- in the cloud
-
 OUTCOME_S do_add(StandInCloud& cloud, const WORDS& words) {
     const int ret = cloud.add(words[1], words[2], words[3]);
     return outcome(ret, cloud.config(), "the uuid, authkey or pid of the file does not fit");
@@ -162,8 +160,6 @@ int start(const std::string& dir, const std::string& listen) {
     return 0;
 }
 
-// ------------------------------------------------------ on the command line
-
 OUTCOME_S ask_cloud(const std::string& dir, const WORDS& words) {
     CLOUD_HOME_S home;
     const OUTCOME_S silent = {1, "the cloud does not run; start it with: rori-cloud start\n"};
@@ -215,8 +211,8 @@ OUTCOME_S add_gateway(const std::string& dir, const std::string& path) {
     char* printed = cJSON_Print(root.get());
     const std::string text = std::string(printed) + '\n';
     cJSON_free(printed);
-    const std::span bytes(reinterpret_cast<const uint8_t*>(text.data()), text.size());
-    if (replace_file(fs::absolute(path), bytes) != 0) return {1, path + " cannot be written\n"};
+    if (replace_file(fs::absolute(path), cloud_bytes(text)) != 0)
+        return {1, path + " cannot be written\n"};
     return {0, uuid + " added, " + path + (exists ? " completed\n" : " made\n")};
 }
 

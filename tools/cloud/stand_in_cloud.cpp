@@ -1,10 +1,8 @@
 #include "tools/cloud/stand_in_cloud.h"
 
 #include <arpa/inet.h>
-#include <sys/time.h>
 
 #include <algorithm>
-#include <array>
 #include <filesystem>
 #include <fstream>
 
@@ -25,12 +23,7 @@ constexpr int UPGRADE = 15;
 constexpr int TIMERS_CHANGED = 13;
 constexpr const char* UPGRADE_API = "rori.device.upgrade.silent.get";
 
-constexpr int LOGIN_WAIT_MS = 2000;
 constexpr int START_WAIT_MS = 10000;
-
-std::span<const uint8_t> bytes_of(const std::string& text) {
-    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
-}
 
 std::string local_key(CLOUD_STATE_S& st, const std::string& gw) {
     const std::lock_guard lock(st.mtx);
@@ -54,120 +47,7 @@ TARGET_S find_target(CLOUD_STATE_S& st, std::string_view name) {
     return to;
 }
 
-int prepare_directory(const std::string& dir) {
-    std::error_code error;
-    for (const char* part : {"answers", "ca", "files", "products"})
-        fs::create_directories(fs::path(dir) / part, error);
-    if (error) return -1;
-    fs::permissions(dir, fs::perms::owner_all, error);  // it holds keys
-    return error ? -1 : 0;
-}
-
-// One pair serves both servers at first, and its certificate is what gateways
-// are told to trust. It names the address, so another address needs a new one.
-int prepare_certificates(CLOUD_STATE_S& st) {
-    const std::string& dir = st.dir;
-    const CLOUD_CERT_S cert = {.address = st.options.listen};
-    if (st.home.listen == cert.address && fs::exists(dir + "/ca.pem")) return 0;
-    st.home.listen = cert.address;
-    if (cloud_make_certificate(dir, "api", cert) != 0) return -1;
-    std::error_code error;
-    const auto copy = [&](const char* from, const char* to) {
-        if (!error)
-            fs::copy_file(fs::path(dir) / from, fs::path(dir) / to,
-                          fs::copy_options::overwrite_existing, error);
-    };
-    copy("api-key.pem", "broker-key.pem");
-    copy("api-cert.pem", "broker-cert.pem");
-    copy("api-cert.pem", "ca.pem");
-    return error ? -1 : 0;
-}
-
-// The ports of the last time, else the wanted ones, else free ones.
-int prepare_ports(CLOUD_STATE_S& st) {
-    const auto choose = [&](PortHold& hold, uint16_t& kept, uint16_t wanted) {
-        const uint16_t port = hold.take(st.options.listen, kept ? kept : wanted);
-        if (kept && port != kept) {
-            cloud_tell(st, "error", "port " + std::to_string(kept) + " is in use");
-            return uint16_t{0};
-        }
-        return kept = port;
-    };
-    st.api_port = choose(st.api_hold, st.home.api_port, st.options.api_port);
-    st.mqtt_port = choose(st.mqtt_hold, st.home.mqtt_port, st.options.mqtt_port);
-    return st.api_port && st.mqtt_port ? 0 : -1;
-}
-
-int load_home(CLOUD_STATE_S& st) {
-    const std::string path = st.dir + "/cloud.json";
-    const std::string text = cloud_read_file(path);
-    st.home = {};
-    if (text.empty() || cloud_home_parse(text, st.home) == 0) return 0;
-    cloud_tell(st, "error", path + " is damaged");
-    return -1;
-}
-
 }  // namespace
-
-// ------------------------------------------------------------------- shared
-
-std::string cloud_short_name(const CLOUD_HOME_S& home, const std::string& id) {
-    if (home.gateways.empty()) return id;
-    const CLOUD_GATEWAY_S& gw = home.gateways.back();
-    return id == gw.dev_id || id == gw.uuid ? "gw" : id;
-}
-
-std::string cloud_tell(CLOUD_STATE_S& st, const char* word, const std::string& text) {
-    timeval now = {};
-    gettimeofday(&now, nullptr);
-    tm local = {};
-    localtime_r(&now.tv_sec, &local);
-    std::array<char, 64> head;
-    snprintf(head.data(), head.size(), "%02d:%02d:%02d.%03d  %-8s ", local.tm_hour, local.tm_min,
-             local.tm_sec, static_cast<int>(now.tv_usec / 1000), word);
-    const std::string line = head.data() + text;
-    if (st.options.tell) st.options.tell(line);
-    return line;
-}
-
-int cloud_save(CLOUD_STATE_S& st) {
-    const std::lock_guard files(st.files);
-    std::string text;
-    {
-        const std::lock_guard lock(st.mtx);
-        text = cloud_home_text(st.home);
-        st.saved = std::chrono::steady_clock::now();
-    }
-    const int ret = replace_file(st.dir + "/cloud.json", bytes_of(text));
-    if (ret) cloud_tell(st, "error", "cloud.json cannot be written");
-    return ret;
-}
-
-int cloud_update_logins(CLOUD_STATE_S& st) {
-    std::vector<CLOUD_LOGIN_S> logins = {{"cloud", st.password}};
-    const auto add = [&](const std::string& user, const std::string& secret) {
-        logins.push_back({user, cloud_hex(cloud_key(secret, "mqtt"))});
-    };
-    {
-        const std::lock_guard files(st.files);
-        {
-            const std::lock_guard lock(st.mtx);
-            for (const CLOUD_GATEWAY_S& gw : st.home.gateways) {
-                add(gw.uuid, gw.auth_key);
-                if (gw.bound) add(gw.dev_id, gw.sec_key);
-            }
-        }
-        if (cloud_write_logins(st.dir, logins) != 0) {
-            cloud_tell(st, "error", "the logins of the broker cannot be written");
-            return -1;
-        }
-    }
-    // Before the first start there is nobody to tell.
-    if (st.mqtt && cloud_mqtt_wait_up(st, LOGIN_WAIT_MS)) st.broker.reload();
-    return 0;
-}
-
-// ------------------------------------------------------------------ the class
 
 StandInCloud::StandInCloud() : st_(std::make_unique<CLOUD_STATE_S>()) {}
 
@@ -187,9 +67,7 @@ int StandInCloud::start(const std::string& dir, const CLOUD_OPTIONS_S& options) 
     st.host = options.listen == "127.0.0.1" ? "localhost" : options.listen;
     st.password = cloud_random_text(32);
     rori_tls_random_get({reinterpret_cast<uint8_t*>(&st.source), sizeof st.source});
-    if (prepare_directory(st.dir) != 0 || load_home(st) != 0 || prepare_ports(st) != 0 ||
-        prepare_certificates(st) != 0 || cloud_save(st) != 0 || cloud_update_logins(st) != 0)
-        return -1;
+    if (cloud_prepare(st) != 0) return -1;
     if (st.broker.start(st.dir, options.listen, st.mqtt_port) != 0) {
         cloud_tell(st, "error", "the broker does not start, see " + st.dir + "/broker.log");
         return -1;
@@ -228,8 +106,6 @@ std::string StandInCloud::config() const {
     cJSON_AddStringToObject(json.get(), "env", "pro");
     return json_text(json.get());
 }
-
-// ------------------------------------------------------------------- the home
 
 int StandInCloud::add(std::string_view uuid, std::string_view auth_key, std::string_view pid) {
     if (!cloud_is_name(uuid) || auth_key.empty() || !cloud_is_name(pid)) return -2;
@@ -317,7 +193,7 @@ int StandInCloud::schema(std::string_view pid, std::string_view text) {
     const JSON_PTR json(cJSON_ParseWithLength(text.data(), text.size()));
     if (!cloud_is_name(pid) || !cJSON_IsArray(json.get())) return -2;
     const std::string path = st_->dir + "/products/" + std::string(pid) + ".json";
-    return replace_file(path, bytes_of(std::string(text)));
+    return replace_file(path, cloud_bytes(std::string(text)));
 }
 
 int StandInCloud::timers(std::string_view list) {
@@ -352,8 +228,6 @@ std::string StandInCloud::list() const {
     }
     return text;
 }
-
-// ------------------------------------------------------------------- messages
 
 int StandInCloud::send(std::string_view device, int protocol, std::string_view data,
                        std::string_view members, std::string* line) {
@@ -437,8 +311,6 @@ JSON_PTR StandInCloud::wait_message(std::string_view device, int protocol, int t
                                         std::to_string(protocol), timeout_ms);
     return JSON_PTR(event ? cJSON_Parse(event->json.c_str()) : nullptr);
 }
-
-// --------------------------------------------------------------------- faults
 
 void StandInCloud::fail(int count, int status) {
     const std::lock_guard lock(st_->mtx);

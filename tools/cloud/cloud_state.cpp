@@ -1,0 +1,134 @@
+#include "tools/cloud/cloud_state.h"
+
+#include <sys/time.h>
+
+#include <array>
+#include <filesystem>
+
+#include "storage/store_file.h"
+#include "svc_rori_cloud/cloud_cipher.h"
+#include "tools/cloud/cloud_certificate.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int LOGIN_WAIT_MS = 2000;
+
+int prepare_directory(CLOUD_STATE_S& st) {
+    std::error_code error;
+    for (const char* part : {"answers", "ca", "files", "products"})
+        fs::create_directories(fs::path(st.dir) / part, error);
+    if (error) return -1;
+    fs::permissions(st.dir, fs::perms::owner_all, error);  // it holds keys
+    return error ? -1 : 0;
+}
+
+// One pair serves both servers at first, and its certificate is what gateways
+// are told to trust. It names the address, so another address needs a new one.
+int prepare_certificates(CLOUD_STATE_S& st) {
+    const std::string& dir = st.dir;
+    const CLOUD_CERT_S cert = {.address = st.options.listen};
+    if (st.home.listen == cert.address && fs::exists(dir + "/ca.pem")) return 0;
+    st.home.listen = cert.address;
+    if (cloud_make_certificate(dir, "api", cert) != 0) return -1;
+    std::error_code error;
+    const auto copy = [&](const char* from, const char* to) {
+        if (!error)
+            fs::copy_file(fs::path(dir) / from, fs::path(dir) / to,
+                          fs::copy_options::overwrite_existing, error);
+    };
+    copy("api-key.pem", "broker-key.pem");
+    copy("api-cert.pem", "broker-cert.pem");
+    copy("api-cert.pem", "ca.pem");
+    return error ? -1 : 0;
+}
+
+// The ports of the last time, else the wanted ones, else free ones.
+int prepare_ports(CLOUD_STATE_S& st) {
+    const auto choose = [&](PortHold& hold, uint16_t& kept, uint16_t wanted) {
+        const uint16_t port = hold.take(st.options.listen, kept ? kept : wanted);
+        if (kept && port != kept) {
+            cloud_tell(st, "error", "port " + std::to_string(kept) + " is in use");
+            return uint16_t{0};
+        }
+        return kept = port;
+    };
+    st.api_port = choose(st.api_hold, st.home.api_port, st.options.api_port);
+    st.mqtt_port = choose(st.mqtt_hold, st.home.mqtt_port, st.options.mqtt_port);
+    return st.api_port && st.mqtt_port ? 0 : -1;
+}
+
+int load_home(CLOUD_STATE_S& st) {
+    const std::string path = st.dir + "/cloud.json";
+    const std::string text = cloud_read_file(path);
+    st.home = {};
+    if (text.empty() || cloud_home_parse(text, st.home) == 0) return 0;
+    cloud_tell(st, "error", path + " is damaged");
+    return -1;
+}
+
+}  // namespace
+
+int cloud_prepare(CLOUD_STATE_S& st) {
+    for (const auto step : {prepare_directory, load_home, prepare_ports, prepare_certificates,
+                            cloud_save, cloud_update_logins})
+        if (const int ret = step(st)) return ret;
+    return 0;
+}
+
+std::string cloud_short_name(const CLOUD_HOME_S& home, const std::string& id) {
+    if (home.gateways.empty()) return id;
+    const CLOUD_GATEWAY_S& gw = home.gateways.back();
+    return id == gw.dev_id || id == gw.uuid ? "gw" : id;
+}
+
+std::string cloud_tell(CLOUD_STATE_S& st, const char* word, const std::string& text) {
+    timeval now = {};
+    gettimeofday(&now, nullptr);
+    tm local = {};
+    localtime_r(&now.tv_sec, &local);
+    std::array<char, 64> head;
+    snprintf(head.data(), head.size(), "%02d:%02d:%02d.%03d  %-8s ", local.tm_hour, local.tm_min,
+             local.tm_sec, static_cast<int>(now.tv_usec / 1000), word);
+    const std::string line = head.data() + text;
+    if (st.options.tell) st.options.tell(line);
+    return line;
+}
+
+int cloud_save(CLOUD_STATE_S& st) {
+    const std::lock_guard files(st.files);
+    std::string text;
+    {
+        const std::lock_guard lock(st.mtx);
+        text = cloud_home_text(st.home);
+        st.saved = std::chrono::steady_clock::now();
+    }
+    const int ret = replace_file(st.dir + "/cloud.json", cloud_bytes(text));
+    if (ret) cloud_tell(st, "error", "cloud.json cannot be written");
+    return ret;
+}
+
+int cloud_update_logins(CLOUD_STATE_S& st) {
+    std::vector<CLOUD_LOGIN_S> logins = {{"cloud", st.password}};
+    const auto add = [&](const std::string& user, const std::string& secret) {
+        logins.push_back({user, cloud_hex(cloud_key(secret, "mqtt"))});
+    };
+    {
+        const std::lock_guard files(st.files);
+        {
+            const std::lock_guard lock(st.mtx);
+            for (const CLOUD_GATEWAY_S& gw : st.home.gateways) {
+                add(gw.uuid, gw.auth_key);
+                if (gw.bound) add(gw.dev_id, gw.sec_key);
+            }
+        }
+        if (cloud_write_logins(st.dir, logins) != 0) {
+            cloud_tell(st, "error", "the broker takes no logins; is mosquitto installed?");
+            return -1;
+        }
+    }
+    // Before the first start there is nobody to tell.
+    if (st.mqtt && cloud_mqtt_wait_up(st, LOGIN_WAIT_MS)) st.broker.reload();
+    return 0;
+}
