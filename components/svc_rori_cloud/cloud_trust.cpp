@@ -1,6 +1,5 @@
 #include "svc_rori_cloud/cloud_trust.h"
 
-#include <MQTTAsync.h>
 #include <curl/curl.h>
 #include <openssl/pem.h>
 #include <openssl/x509.h>
@@ -103,8 +102,8 @@ std::string cloud_setting(const char* name, std::string_view fallback) {
 }
 
 int rori_tls_init(TLS_CERT_EXPIRED_CB expired) {
-    MQTTAsync_init_options inits = MQTTAsync_init_options_initializer;
-    MQTTAsync_global_init(&inits);
+    // The MQTT library sets itself up with its first client. Its own call for that
+    // would slow down clients that exist already to one message a second.
     if (curl_global_init(CURL_GLOBAL_DEFAULT) != CURLE_OK) return OPRT_COM_ERROR;
 
     STATE_S& st = state();

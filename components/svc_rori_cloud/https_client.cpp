@@ -234,8 +234,9 @@ private:
         easy_ = easy.get();
         status_ = 0;
         skip_ = 0;
-        if (received_ > 0)
-            curl_easy_setopt(easy_, CURLOPT_RESUME_FROM_LARGE, static_cast<curl_off_t>(received_));
+        // Not RESUME_FROM: that fails at a server without ranges.
+        const std::string rest = std::to_string(received_) + "-";
+        if (received_ > 0) curl_easy_setopt(easy_, CURLOPT_RANGE, rest.c_str());
         curl_easy_setopt(easy_, CURLOPT_WRITEFUNCTION, on_data);
         curl_easy_setopt(easy_, CURLOPT_WRITEDATA, this);
         set_file_times(easy_);

@@ -1,0 +1,159 @@
+#include "svc_rori_cloud/cloud_api.h"
+
+#include <gtest/gtest.h>
+
+#include <httplib.h>
+
+#include <thread>
+
+#include "runtime/uni_codec.h"
+#include "runtime/uni_time.h"
+#include "svc_rori_cloud/cloud_cipher.h"
+#include "svc_rori_cloud/https_client.h"
+#include "test_gateway.h"
+#include "tools/cloud/cloud_certificate.h"
+
+namespace {
+
+class CloudApi : public TestGateway {
+protected:
+    int ask(JSON_PTR* result = nullptr) {
+        return iot_httpc_common_post("rori.device.uuid.pskkey.get", "1.0", TEST_UUID, "", "", "",
+                                     result);
+    }
+};
+
+TEST_F(CloudApi, SetsTheClockByTheFirstAnswer) {
+    EXPECT_NE(uni_time_check_time_sync(), 0);
+    ASSERT_EQ(http_iot_dns_get_cloud_url(), 0);
+    EXPECT_EQ(uni_time_check_time_sync(), 0);
+    EXPECT_NEAR(uni_time_get_posix(), time(nullptr), 5);
+
+    uni_time_set(1000, true);
+    JSON_PTR result;
+    ASSERT_EQ(ask(&result), 0);
+    EXPECT_TRUE(cJSON_IsString(cJSON_GetObjectItem(result.get(), "pskKey")));
+    EXPECT_NEAR(uni_time_get_posix(), time(nullptr), 5) << "corrected by the next one";
+}
+
+TEST_F(CloudApi, TellsWhatTheCloudAnswered) {
+    ASSERT_EQ(http_iot_dns_get_cloud_url(), 0);
+    const struct {
+        const char* what;
+        std::function<void()> spoil;
+        int ret;
+    } cases[] = {
+        {"plain", [] {}, 0},
+        {"unknown api", [&] { cloud_.fail(1, "API_OR_API_VERSION_WRONG"); }, OPRT_API_WRONG},
+        {"bound", [&] { cloud_.fail(1, "DEVICE_ALREADY_BIND"); }, OPRT_API_ALREADY_BIND},
+        {"sub-node", [&] { cloud_.fail(1, "DEVICE_IS_SUB_NODE_OR_IN_ELECTION"); }, -2016},
+        {"other error", [&] { cloud_.fail(1, "ANYTHING"); }, OPRT_API_FAILED},
+        {"refused", [&] { cloud_.fail(1, 403); }, OPRT_API_REFUSED},
+        {"not authorised", [&] { cloud_.fail(1, 401); }, OPRT_API_REFUSED},
+        {"broken cloud", [&] { cloud_.fail(1, 500); }, -1},
+        {"cut off", [&] { cloud_.spoil(1, CLOUD_SPOIL_E::CUT); }, -1},
+        {"another request's", [&] { cloud_.spoil(1, CLOUD_SPOIL_E::FOREIGN); }, -1},
+        {"plain again", [] {}, 0},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        c.spoil();
+        JSON_PTR result;
+        EXPECT_EQ(ask(&result), c.ret);
+        EXPECT_EQ(result != nullptr, c.ret == 0);
+    }
+
+    const std::string long_text = "\"" + std::string(5 << 20, 'x') + "\"";
+    ASSERT_EQ(cloud_.answer("rori.device.uuid.pskkey.get", long_text), 0);
+    EXPECT_EQ(ask(), -1) << "more than 4 MiB";
+    EXPECT_EQ(iot_httpc_common_post("a", "1.0", TEST_UUID, "", "[1]", "", nullptr), -2);
+}
+
+TEST_F(CloudApi, ChecksCertificateAndHostName) {
+    const std::string before = cloud_.url() + "/nothing";
+    int status = 0;
+    std::string body;
+    ASSERT_EQ(https_get(before, status, body), 0);
+    EXPECT_EQ(status, 404);
+    EXPECT_EQ(https_get("http://localhost/", status, body), -2);
+
+    const struct {
+        const char* what;
+        CLOUD_CERT_S cert;
+        bool trusted;
+        int ret;
+    } cases[] = {
+        {"unknown authority", {}, false, -1},
+        {"right", {}, true, 0},
+        {"foreign name", {"other.example", "127.0.0.9", 86400}, true, -1},
+        {"expired", {"localhost", "127.0.0.1", -3600}, true, -1},
+    };
+    const std::string dir = dir_ + "/certs";
+    std::filesystem::create_directory(dir);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        ASSERT_EQ(cloud_make_certificate(dir, "test", c.cert), 0);
+        httplib::SSLServer server((dir + "/test-cert.pem").c_str(),
+                                  (dir + "/test-key.pem").c_str());
+        server.Get("/x", [](const httplib::Request&, httplib::Response& answer) {
+            answer.set_content("hello", "text/plain");
+        });
+        const int port = server.bind_to_any_port("127.0.0.1");
+        std::thread thread([&] { server.listen_after_bind(); });
+        std::vector<uint8_t> der;
+        ASSERT_EQ(uni_base64_decode(cloud_certificate_der(dir + "/test-cert.pem"), der), 0);
+        const std::string trusted[] = {std::string(text_of(der))};
+        EXPECT_EQ(rori_tls_learn_ca(std::span(trusted, c.trusted ? 1 : 0)), 0);
+        EXPECT_EQ(https_get("https://localhost:" + std::to_string(port) + "/x", status, body),
+                  c.ret);
+        while (!server.is_running()) usleep(1000);
+        server.stop();
+        thread.join();
+    }
+    const std::string junk[] = {"junk"};
+    EXPECT_EQ(rori_tls_learn_ca(junk), -1);
+}
+
+TEST_F(CloudApi, DownloadsFilesInOrderWhateverHappens) {
+    std::string file;
+    for (int i = 0; i < 300'000; i++) file += static_cast<char>(i * 7 + i / 251);
+    const struct {
+        const char* what;
+        CLOUD_FILE_S fault;
+        int64_t total;
+        int ret;
+    } cases[] = {
+        {"whole", {}, 300'000, 0},
+        {"size unknown", {}, 0, 0},
+        {"cut, then no ranges", {.cuts = 1, .ranges = false}, 300'000, 0},
+        {"other size", {}, 299'999, -1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        std::string got;
+        bool left_some = false;
+        const auto take = [&](int64_t total, int64_t offset, std::string_view data,
+                              size_t& remain) {
+            EXPECT_EQ(total, 300'000);
+            EXPECT_EQ(offset, static_cast<int64_t>(got.size()));
+            EXPECT_LE(data.size(), 5000U);
+            remain = left_some ? 0 : 1000;
+            left_some = true;
+            got += data.substr(0, data.size() - remain);
+            return 0;
+        };
+        std::string digest;
+        EXPECT_EQ(iot_httpc_download_file(cloud_.put_file("f", file, c.fault), 5000, take, c.total,
+                                          "key", digest),
+                  c.ret);
+        if (c.ret != 0) continue;
+        EXPECT_TRUE(got == file);
+        EXPECT_EQ(digest, cloud_file_digest("key", cloud_sha256(file)));
+    }
+    const auto refuse = [](int64_t, int64_t, std::string_view, size_t&) { return -77; };
+    std::string digest;
+    EXPECT_EQ(iot_httpc_download_file(cloud_.put_file("f", file), 5000, refuse, 0, "key", digest),
+              -77);
+}
+
+}  // namespace

@@ -1,0 +1,116 @@
+#include "svc_rori_cloud/mqc_app.h"
+
+#include <gtest/gtest.h>
+
+#include "svc_rori_cloud/cloud_envelope.h"
+#include "svc_rori_cloud/needs.h"
+#include "test_gateway.h"
+
+Counter resets;
+int gw_unactive(const GW_RESET_REQ_S& request) {
+    EXPECT_EQ(request.remote, 1);
+    EXPECT_EQ(request.lazy, 0);
+    resets.add();
+    return 0;
+}
+
+namespace {
+
+using MqcApp = TestGateway;
+
+TEST_F(MqcApp, JoinsAHomeAndDoesWhatItIsTold) {
+    EXPECT_EQ(mqc_prot_data_rept(4, "{}", 1, 5), OPRT_MQTT_OFFLINE);
+    EXPECT_EQ(gw_mq_ctrl_send("other", "{}"), OPRT_MQ_CTRL_OFFLINE);
+    serve_commands();
+    join();
+    EXPECT_EQ(get_gw_dev_id(), cloud_.device_id());
+
+    ASSERT_EQ(cloud_.set("gw", 1, "true"), 0);
+    EXPECT_TRUE(cJSON_IsTrue(cloud_.wait_report("gw", 1).get()));
+
+    // Back by itself after a restart of the broker, and without old commands.
+    EXPECT_EQ(cloud_.broker_restart(), 0);
+    ASSERT_TRUE(connects_.wait(2));
+    EXPECT_EQ(disconnects_.count(), 1);
+    EXPECT_EQ(commands_.count(), 1);
+    ASSERT_EQ(cloud_.set("gw", 1, "false"), 0);
+    EXPECT_TRUE(cJSON_IsFalse(cloud_.wait_report("gw", 1).get()));
+
+    mqc_app_quit();
+    ASSERT_TRUE(disconnects_.wait(2));
+    EXPECT_EQ(mqc_app_start(), 0);
+    ASSERT_TRUE(connects_.wait(3));
+}
+
+TEST_F(MqcApp, HandsRequestsToTheirHandlers) {
+    Counter asked;
+    const auto handler = [&](cJSON* request) {
+        EXPECT_STREQ(cJSON_GetStringValue(cJSON_GetObjectItem(request, "reqType")), "q");
+        EXPECT_TRUE(cJSON_IsObject(cJSON_GetObjectItem(request, "data")));
+        // Registering again inside a handler must not hang.
+        EXPECT_EQ(mqc_app_reg_ext_proto("q", [](cJSON*) { return 0; }), -4);
+        asked.add();
+        return mqc_app_ext_proto_report(R"({"reqType":"q","answer":7})");
+    };
+    EXPECT_EQ(mqc_app_reg_cmd_proto("q", handler), 0);
+    EXPECT_EQ(mqc_ng_reg_ext_proto("q", handler), 0);
+    EXPECT_EQ(mqc_app_reg_ext_proto("q", handler), 0);
+    EXPECT_EQ(mqc_app_reg_ext_proto("", handler), -2);
+    EXPECT_EQ(mqc_app_reg_ext_proto("p", {}), -2);
+    join();
+    for (const int protocol : {22, 55, 64}) {
+        SCOPED_TRACE(protocol);
+        ASSERT_EQ(cloud_.send("gw", protocol, R"({"reqType":"q","data":{}})"), 0);
+        const JSON_PTR answer = cloud_.wait_message("gw", 65);
+        const cJSON* data = cJSON_GetObjectItem(answer.get(), "data");
+        EXPECT_EQ(cJSON_GetNumberValue(cJSON_GetObjectItem(data, "answer")), 7);
+    }
+    EXPECT_EQ(asked.count(), 3);
+
+    for (int i = 0; i < 40; i++)
+        EXPECT_EQ(iot_mqc_app_register_cb(900, [](cJSON*) { return 0; }), 0);
+    EXPECT_EQ(iot_mqc_app_register_cb(900, [](cJSON*) { return 0; }), -2);
+}
+
+TEST_F(MqcApp, RefusesWhatIsNotMeantForItNow) {
+    serve_commands();
+    join();
+    set_gw_ext_stat(GW_EXT_UPGRADE);
+    ASSERT_EQ(cloud_.set("gw", 1, "true"), 0);
+    EXPECT_FALSE(commands_.wait(1, 300)) << "during an upgrade";
+    set_gw_ext_stat(GW_EXT_NORMAL);
+
+    std::string wire;
+    std::string text;
+    ASSERT_EQ(pack_data_with_cmd(PROTOCOL_CMD_CLOUD, "{}", 5, 77, wire), 0);
+    EXPECT_EQ(parse_data_with_cmd(PROTOCOL_CMD_CLOUD, wire, text), 0);
+    EXPECT_EQ(parse_data_with_cmd(PROTOCOL_CMD_CLOUD, wire, text), -5888);
+    EXPECT_EQ(parse_data_with_cmd(PROTOCOL_CMD_LAN, wire, text), -1);
+    ASSERT_EQ(pack_data_with_cmd(PROTOCOL_CMD_LAN, "{}", 5, 77, wire), 0);
+    EXPECT_EQ(parse_data_with_cmd(PROTOCOL_CMD_LAN, wire, text), 0);
+    EXPECT_EQ(parse_data_with_cmd(PROTOCOL_CMD_CLOUD, wire, text), -1);
+}
+
+TEST_F(MqcApp, LeavesTheHomeThatRemovedItMeanwhile) {
+    join();
+    mqc_app_quit();
+    ASSERT_TRUE(disconnects_.wait(1));
+    ASSERT_EQ(cloud_.remove(), 0);
+    EXPECT_EQ(mqc_app_start(), 0);
+    ASSERT_TRUE(resets.wait(1));
+    EXPECT_EQ(http_gw_dm_wifi_enable(), OPRT_API_FAILED);
+    EXPECT_EQ(resets.count(), 1);
+}
+
+TEST_F(MqcApp, LearnsANewCertificate) {
+    join();
+    ASSERT_EQ(cloud_.broker_certificate(), 0);
+    ASSERT_TRUE(connects_.wait(2, 30'000));
+    // A restart begins with what is stored.
+    std::filesystem::remove(rori_tls_ca_file());
+    ASSERT_EQ(rori_tls_load_ca_from_db(), 0);
+    mqc_app_close();
+    ASSERT_TRUE(connects_.wait(3));
+}
+
+}  // namespace

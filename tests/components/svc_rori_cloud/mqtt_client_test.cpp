@@ -1,0 +1,154 @@
+#include "svc_rori_cloud/mqtt_client.h"
+
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "runtime/plat_clock.h"
+#include "svc_rori_cloud/cloud_cipher.h"
+#include "test_gateway.h"
+
+namespace {
+
+// Logs in as a gateway that belongs to no home yet: it may read its own topic.
+class MqttClientTest : public TestGateway {
+protected:
+    void SetUp() override {
+        TestGateway::SetUp();
+        ASSERT_EQ(http_iot_dns_get_cloud_url(), 0);
+    }
+    static MQTT_LOGIN_CB login() {
+        return [](MQTT_LOGIN_S& who) {
+            who = {get_gw_cntl()->gw_ai.mqs_url, TEST_UUID, TEST_UUID,
+                   cloud_hex(cloud_key(TEST_AUTH_KEY, "mqtt")), rori_tls_ca_file()};
+            return true;
+        };
+    }
+    MQTT_STATE_CB count() {
+        return [this](MQTT_STATE_E state, int) { states_[static_cast<size_t>(state)].add(); };
+    }
+    Counter& seen(MQTT_STATE_E state) { return states_[static_cast<size_t>(state)]; }
+    // The cloud offers a home to the gateway, which does not take it.
+    void send() { EXPECT_EQ(cloud_.bind(TEST_UUID, 100), -1); }
+
+    // The broker takes what nobody may read, too.
+    const std::string out_ = "smart/device/out/x";
+    const std::string in_ = std::string("d/ai/") + TEST_UUID;
+
+    std::array<Counter, 5> states_;
+};
+
+TEST_F(MqttClientTest, ChecksCertificateAndHostName) {
+    const struct {
+        const char* what;
+        CLOUD_CERT_S cert;
+        bool asks_urls;  // and so learns the certificate
+        MQTT_STATE_E state;
+    } cases[] = {
+        {"unknown authority", {}, false, MQTT_STATE_E::BAD_CERT},
+        {"right", {}, true, MQTT_STATE_E::UP},
+        {"foreign name", {"other.example", "127.0.0.9", 86400}, true, MQTT_STATE_E::FAILED},
+        {"expired", {"localhost", "127.0.0.1", -3600}, true, MQTT_STATE_E::BAD_CERT},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        ASSERT_EQ(cloud_.broker_certificate(c.cert), 0);
+        if (c.asks_urls) {
+            EXPECT_EQ(http_iot_dns_get_cloud_url(), 0);
+        }
+        const int ups = seen(MQTT_STATE_E::UP).count();
+        const int before = seen(c.state).count();
+        MqttClient client("test", login(), count());
+        client.start();
+        EXPECT_TRUE(seen(c.state).wait(before + 1));
+        EXPECT_EQ(seen(MQTT_STATE_E::UP).count(), ups + (c.state == MQTT_STATE_E::UP));
+    }
+}
+
+TEST_F(MqttClientTest, TellsTheEndOfEachPublishOnce) {
+    MqttClient client("test", login(), count());
+    EXPECT_EQ(client.publish(out_, "x", 1, 1000, [](int) { FAIL(); }), OPRT_MQTT_OFFLINE);
+    client.start();
+    ASSERT_TRUE(seen(MQTT_STATE_E::UP).wait(1));
+
+    Counter good;
+    Counter bad;
+    const auto done = [&](int result) { (result == 0 ? good : bad).add(); };
+    EXPECT_EQ(client.publish(out_, "x", 1, 5000, done), 0);
+    EXPECT_EQ(client.publish(out_, "x", 0, 5000, done), 0);
+    EXPECT_TRUE(good.wait(2));
+
+    cloud_.broker_freeze(true);
+    const int64_t since_ms = plat_now_ms();
+    EXPECT_EQ(client.publish(out_, "x", 1, 300, done), 0);
+    EXPECT_EQ(client.publish(out_, "x", 1, 100, done), 0);
+    EXPECT_TRUE(bad.wait(2));
+    EXPECT_GE(plat_now_ms() - since_ms, 300);
+    EXPECT_LT(plat_now_ms() - since_ms, 3000);
+
+    EXPECT_EQ(client.publish(out_, "x", 1, 60'000, done), 0);
+    cloud_.broker_freeze(false);
+    EXPECT_EQ(cloud_.broker_restart(), 0);
+    EXPECT_TRUE(seen(MQTT_STATE_E::UP).wait(2));
+    EXPECT_EQ(good.count() + bad.count(), 5) << "ended by the acknowledgement or by the loss";
+}
+
+// The library holds a lock of its own in its callbacks and wants it for each
+// publish. A caller that publishes under a lock must not meet it there.
+TEST_F(MqttClientTest, PublishesUnderTheCallersLock) {
+    constexpr int THREADS = 8;
+    constexpr int EACH = 100;
+    MqttClient client("test", login(), count());
+    client.start();
+    ASSERT_TRUE(seen(MQTT_STATE_E::UP).wait(1));
+    std::mutex mtx;
+    Counter ends;
+    int refused = 0;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < THREADS; i++)
+        threads.emplace_back([&] {
+            for (int n = 0; n < EACH; n++) {
+                const std::lock_guard lock(mtx);
+                const int ret = client.publish(out_, "x", 1, 20'000, [&](int) {
+                    const std::lock_guard inner(mtx);
+                    ends.add();
+                });
+                if (ret != 0) refused++;
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_TRUE(ends.wait(THREADS * EACH - refused, 30'000));
+    EXPECT_EQ(refused, 0);
+}
+
+TEST_F(MqttClientTest, ComesBackWithItsSubscriptions) {
+    Counter got;
+    MqttClient client("test", login(), count());
+    client.subscribe(in_, 1, [&](const MQTT_MESSAGE_S& message) {
+        EXPECT_FALSE(message.retained);
+        got.add();
+    });
+    client.start();
+    ASSERT_TRUE(seen(MQTT_STATE_E::UP).wait(1));
+    send();
+    EXPECT_TRUE(got.wait(1));
+
+    EXPECT_EQ(cloud_.broker_restart(), 0);
+    ASSERT_TRUE(seen(MQTT_STATE_E::UP).wait(2));
+    EXPECT_EQ(seen(MQTT_STATE_E::DOWN).count(), 1);
+    const int before = got.count();
+    send();
+    EXPECT_TRUE(got.wait(before + 1));
+
+    client.unsubscribe(in_);
+    client.reconnect();
+    ASSERT_TRUE(seen(MQTT_STATE_E::UP).wait(3));
+    const int after = got.count();
+    send();
+    EXPECT_FALSE(got.wait(after + 1, 300));
+    client.stop();
+    ASSERT_TRUE(seen(MQTT_STATE_E::DOWN).wait(3));
+    EXPECT_FALSE(client.is_up());
+}
+
+}  // namespace
