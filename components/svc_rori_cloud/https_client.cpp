@@ -87,7 +87,8 @@ EASY_PTR open_easy(const std::string& url) {
     curl_easy_setopt(c, CURLOPT_URL, url.c_str());
     curl_easy_setopt(c, CURLOPT_PROTOCOLS_STR, "https");
     curl_easy_setopt(c, CURLOPT_CAINFO, ca_file.c_str());
-    curl_easy_setopt(c, CURLOPT_CAPATH, nullptr);  // else the system's own stay trusted
+    curl_easy_setopt(c, CURLOPT_CAPATH, nullptr);       // else the system's own stay trusted
+    curl_easy_setopt(c, CURLOPT_CA_CACHE_TIMEOUT, 0L);  // it loses what load_other_ca adds
     curl_easy_setopt(c, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(c, CURLOPT_CONNECTTIMEOUT_MS, CONNECT_TIMEOUT_MS);
     return easy;
@@ -125,13 +126,15 @@ CURLcode perform(CURL* easy, const std::string& url, BAD_CERT_E bad_cert) {
     // Dates are checked against the system clock, which may be what is wrong.
     PR_ERR("tls cert of %s refused, system time %lld", host.c_str(),
            static_cast<long long>(time(nullptr)));
-    if (bad_cert == BAD_CERT_E::tell) rori_tls_cert_refused(host);
     if (bad_cert == BAD_CERT_E::fetch_ca) {
         curl_easy_setopt(easy, CURLOPT_SSL_CTX_FUNCTION, load_other_ca);
         curl_easy_setopt(easy, CURLOPT_SSL_CTX_DATA, &host);
         code = curl_easy_perform(easy);
         curl_easy_setopt(easy, CURLOPT_SSL_CTX_FUNCTION, nullptr);
     }
+    // Also for another host: the CA that is kept for it may be an old one.
+    const bool is_refused = code == CURLE_PEER_FAILED_VERIFICATION;
+    if (is_refused && bad_cert != BAD_CERT_E::nothing) rori_tls_cert_refused(host);
     return code;
 }
 

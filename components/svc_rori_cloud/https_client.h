@@ -15,7 +15,7 @@
 // What to do when the server's certificate is refused; the request fails anyway
 // unless the second try of `fetch_ca` succeeds.
 enum class BAD_CERT_E {
-    fetch_ca,  // another host: fetch its CA from the cloud, try once more
+    fetch_ca,  // another host: get its CA, try once more, then as `tell`
     tell,      // the cloud itself: call the handler of rori_tls_init
     nothing    // a request that this handler makes
 };
