@@ -82,6 +82,7 @@ void reset_worker(int type, int lazy) {
     auto* data = reinterpret_cast<void*>(intptr_t{type});
     (void)ty_publish_event("dev.reset", data);
     (void)ty_publish_event("dev.reset.gw", data);
+    (void)wd_common_delete(GW_PROD_CHG_KEY);  // else the next start clears once more
     const auto gw = get_gw_cntl();
     if (gw->cbs.reset_cb) gw->cbs.reset_cb(type);
     tal_system_reset();

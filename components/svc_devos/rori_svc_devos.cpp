@@ -211,6 +211,13 @@ int start_services() {
     ret = ty_meta_report_init();
     if (ret != 0) return ret;
 
+    // A gateway that leaves its home mustn't be on the way into one.
+    ret = ty_subscribe_event("dev.reset", "devos.activate", [](void*) {
+        devos_activate_stop();
+        return 0;
+    });
+    if (ret != 0) return ret;
+
     (void)gw_cntl_update([&](GW_CNTL_S& gw) {  // can't fail
         gw.serial_no = serial_no;
         gw.is_init = true;

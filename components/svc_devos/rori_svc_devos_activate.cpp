@@ -369,5 +369,18 @@ int devos_auth_info_is_set() {
 }
 
 int devos_auth_info_get() {
-    return get_gw_cntl()->gw_bi.uuid.empty() ? OPRT_INVALID_PARM : 0;
+    const auto gw = get_gw_cntl();
+    if (!gw->gw_bi.uuid.empty()) return 0;
+    JSON_PTR answer;
+    const int ret = http_device_authorization_get(gw->gw_if.pk, {}, {}, answer);
+    if (ret != 0) return ret;
+    const char* uuid = cJSON_GetStringValue(cJSON_GetObjectItem(answer.get(), "uuid"));
+    const char* key = cJSON_GetStringValue(cJSON_GetObjectItem(answer.get(), "authKey"));
+    if (!uuid || !key) return OPRT_INVALID_PARM;
+    const auto change = [&](GW_CNTL_S& now) {
+        now.gw_bi.uuid = uuid;
+        now.gw_bi.auth_key = key;
+        return 0;
+    };
+    return gw_cntl_update(change, GW_STORE_BI);
 }

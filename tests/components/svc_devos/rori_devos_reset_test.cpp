@@ -86,6 +86,21 @@ TEST(Reset, LeavesTheHomeInEachWay) {
     }
 }
 
+// What the power cuts off after the activation is cleared and before everybody
+// has heard of it, the next start has to make good.
+TEST(Reset, LeavesAMarkUntilEverybodyKnows) {
+    const TempDir dir;
+    in_process([&] {
+        bind_to_home(dir.path());
+        std::string mark;
+        ASSERT_EQ(gw_reset(GW_RESET_LOCAL_FACTORY, 0), 0);
+        EXPECT_EQ(wd_common_read(GW_PROD_CHG_KEY, mark), 0);
+        ASSERT_EQ(gw_unregister({}), 0);
+        settle();
+        EXPECT_EQ(wd_common_read(GW_PROD_CHG_KEY, mark), OPRT_NOT_FOUND);
+    });
+}
+
 TEST(Reset, GoesOnWhenTheStoreTakesNothing) {
     const TempDir dir;
     in_process([&] {

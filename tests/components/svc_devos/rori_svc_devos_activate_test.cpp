@@ -163,6 +163,22 @@ TEST(Activation, StoresOneAnswerWhenTwoRequestsMeet) {
     });
 }
 
+TEST(Activation, EndsWithAReset) {
+    const TempDir dir;
+    in_process([&] {
+        boot(dir.path());
+        bind("AYabcdefghprod");  // the cloud is away
+        settle();
+        ASSERT_EQ(devos_activate_in_progress(), 1);
+        ASSERT_EQ(gw_unactive({.remote = 0, .lazy = 1}), 0);
+        settle();
+        (void)take_notes();
+        fire_timers();
+        settle();
+        EXPECT_EQ(count_notes(ACTIVE), 0);
+    });
+}
+
 TEST(Activation, ObeysAResetThatTheGatewayMissed) {
     const TempDir dir;
     in_process([&] {
