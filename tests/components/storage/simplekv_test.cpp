@@ -347,7 +347,8 @@ TEST_F(SimpleKvTest, DamageCostsNoMoreThanItMust) {
 TEST_F(SimpleKvTest, TellsDamagedFromMissing) {
     const KV_PTR kv = open();
     ASSERT_EQ(kv->write("a", "1"), 0);
-    std::fstream(data, std::ios::in | std::ios::out | std::ios::binary).seekp(28700) << '?';
+    const char other = static_cast<char>(file_text(data)[28700] ^ 1);
+    std::fstream(data, std::ios::in | std::ios::out | std::ios::binary).seekp(28700) << other;
     std::string value = "kept";
     EXPECT_EQ(kv->read("a", value), KVS_DAMAGED);
     EXPECT_EQ(kv->read("b", value), OPRT_NOT_FOUND);
