@@ -4,9 +4,10 @@
 //     tells the cloud, the links and the store
 //     "dev.reset", then "dev.reset.gw", both with the reset type
 //     the application's reset callback, which ends the process
+//     "dev_reboot", when it has returned all the same
 //
-// Both events carry the number itself in the data pointer. Call from any
-// thread.
+// The events "dev.reset..." carry the number itself in the data pointer. Call
+// from any thread.
 #pragma once
 
 #include <functional>
@@ -18,7 +19,9 @@ enum GW_RESET_TYPE_E {
     GW_RESET_REMOTE_UNACTIVE = 1,
     GW_RESET_LOCAL_UNACTIVE = 2,
     GW_RESET_REMOTE_FACTORY = 3,
-    GW_RESET_DATA_FACTORY = 4,   // the stored data doesn't fit the firmware
+    // The stored data doesn't fit the firmware, or the cloud tells an activation
+    // of a reset that was missed. Then the callback clears the home and returns.
+    GW_RESET_DATA_FACTORY = 4,
     GW_RESET_CLOUD_FACTORY = 5,  // "dev.reset.gw" only: found out while activating
 };
 
