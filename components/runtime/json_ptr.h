@@ -1,4 +1,4 @@
-// JSON_PTR: a cJSON tree with an owner; json_text: its text, without blanks.
+// JSON_PTR, a cJSON tree with an owner, and short ways to read from one.
 #pragma once
 
 #include <cjson/cJSON.h>
@@ -11,9 +11,15 @@ struct JSON_FREE {
 };
 using JSON_PTR = std::unique_ptr<cJSON, JSON_FREE>;
 
-// Empty for no tree.
+// The tree as text, without blanks; empty for no tree.
 inline std::string json_text(const cJSON* tree) {
     const std::unique_ptr<char, decltype(&cJSON_free)> text(
         tree ? cJSON_PrintUnformatted(tree) : nullptr, cJSON_free);
     return text ? text.get() : std::string();
+}
+
+// A member's text; empty when it is missing or no text.
+inline std::string json_string(const cJSON* object, const char* member) {
+    const char* text = cJSON_GetStringValue(cJSON_GetObjectItem(object, member));
+    return text ? text : "";
 }

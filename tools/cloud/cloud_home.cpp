@@ -81,18 +81,6 @@ std::string cloud_admin_proof(const std::string& dir) {
     return cloud_hex(cloud_key(cloud_read_file(dir + "/api-key.pem"), "admin"));
 }
 
-std::string json_text(const cJSON* item) {
-    char* text = item ? cJSON_PrintUnformatted(item) : nullptr;
-    const std::string out = text ? text : "";
-    cJSON_free(text);
-    return out;
-}
-
-std::string json_string(const cJSON* object, const char* member) {
-    const cJSON* item = cJSON_GetObjectItem(object, member);
-    return cJSON_IsString(item) ? item->valuestring : "";
-}
-
 void json_add(cJSON* object, const char* member, std::string_view text) {
     cJSON* item = cJSON_ParseWithLength(text.data(), text.size());
     cJSON_AddItemToObject(object, member, item ? item : cJSON_CreateNull());

@@ -63,7 +63,5 @@ std::string cloud_read_file(const std::string& path);  // empty: none
 std::span<const uint8_t> cloud_bytes(const std::string& text);
 // What only the owner of the cloud's directory can say, to give it commands.
 std::string cloud_admin_proof(const std::string& dir);
-std::string json_text(const cJSON* item);                          // printed; "" for none
-std::string json_string(const cJSON* object, const char* member);  // "" for none
 // Adds a member from JSON text; text that is no JSON becomes null.
 void json_add(cJSON* object, const char* member, std::string_view text);

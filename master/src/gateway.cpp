@@ -1,0 +1,79 @@
+#include "master/src/gateway.h"
+
+#include <unistd.h>
+
+#include "gw_cntl/rori_iot_config.h"
+#include "rori_iot_sdk/rori_iot_sdk.h"
+#include "rori_iot_sdk/sdk_handlers.h"
+#include "runtime/tal_log.h"
+#include "storage/gw_records.h"
+#include "storage/rcd_db.h"
+#include "svc_devos/rori_devos_reset.h"
+#include "svc_gw_base/needs.h"
+
+namespace {
+
+constexpr char VERSION[] = "1.0.0";
+constexpr char RADIO_MIN_VERSION[] = "1.0.0";  // that takes over another gateway's network
+
+std::string setting(const char* name) {
+    return json_string(rori_get_config().root.get(), name);
+}
+
+// The system starts the program again. Not exit(): other threads still run.
+[[noreturn]] void end_process(const char* why) {
+    PR_NOTICE("%s: the program ends", why);
+    const int ret = rcd_db_save_all();
+    if (ret != 0) PR_ERR("rcd_db_save_all err:%d", ret);
+    _exit(0);
+}
+
+}  // namespace
+
+int Gateway::start() {
+    for (const auto step :
+         {&Gateway::open_core, &Gateway::identify, &Gateway::register_self, &Gateway::run})
+        if (const int ret = (this->*step)(); ret != 0) return ret;
+    return 0;
+}
+
+int Gateway::open_core() {
+    if (const int ret = rori_load_config(config_file_); ret != 0) return ret;
+    if (const int ret = rori_iot_init(rori_get_config().storage_path); ret != 0) return ret;
+    const cJSON* level = cJSON_GetObjectItem(rori_get_config().root.get(), "log_level");
+    if (cJSON_IsNumber(level))
+        (void)tal_log_set_level(level->valueint);  // a bad one changes nothing
+    return 0;
+}
+
+int Gateway::identify() {
+    GW_BI identity;
+    identity.uuid = setting("uuid");
+    identity.auth_key = setting("authkey");
+    if (identity.uuid.empty() || identity.auth_key.empty()) {
+        PR_ERR("uuid or authkey is missing in %s", config_file_.c_str());
+        return -1;
+    }
+    return rori_iot_set_gw_prod_info(identity);
+}
+
+int Gateway::register_self() {
+    GW_APP_CBS_S app;
+    app.gw_reset_cb = [](int type) {
+        if (type != GW_RESET_DATA_FACTORY) end_process("reset");  // that one is part of a start
+    };
+    app.gw_reboot_cb = [] { end_process("reboot"); };
+    if (const int ret = rori_iot_reg_gw_app_cb(app); ret != 0) return ret;
+    if (const int ret = rori_gw_user_dp_reg(data_points_.callbacks()); ret != 0) return ret;
+    return rori_iot_sdk_reg_netstat_cb({}, {}, {});
+}
+
+int Gateway::run() {
+    rori_gw_fault_replace_info_reset();
+    if (const int ret = rori_iot_sdk_gw_enable(1); ret != 0) return ret;
+    if (const int ret = rori_iot_sdk_init(rori_get_config().pid, VERSION); ret != 0) return ret;
+    if (const int ret = rori_gw_fault_replace_zigbee_init(RADIO_MIN_VERSION); ret != 0) return ret;
+    if (const int ret = rori_iot_sdk_start(); ret != 0) return ret;
+    (void)scene_linkage_set_app_inited(1);  // gives back what it gets
+    return 0;
+}

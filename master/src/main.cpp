@@ -1,0 +1,24 @@
+// master: the gateway program.
+#include <unistd.h>
+
+#include <cstdio>
+#include <thread>
+
+#include "master/src/gateway.h"
+#include "master/src/own_data_points.h"
+#include "master/src/system_clock.h"
+#include "ravlo_cxx/stTask.h"
+
+int main() {
+    stTask_init();
+    std::thread(tickLoop).detach();
+
+    OwnDataPoints data_points;
+    Gateway gateway("/appconfigs/config_nbx.json", data_points);
+    set_clock_if_lost();
+    if (const int ret = gateway.start(); ret != 0) {
+        std::fprintf(stderr, "the gateway did not start: %d\n", ret);
+        _exit(1);  // parts of it run already
+    }
+    for (;;) pause();
+}
