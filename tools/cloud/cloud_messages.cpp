@@ -101,10 +101,12 @@ constexpr ROAD_S ROADS[] = {
     {"smart/mb/out/", CLOUD_TO_DEVICE, on_panel_message},
 };
 
-void take_road(CLOUD_STATE_S& st, const ROAD_S& road, const MQTT_MESSAGE_S& message) {
+// `client` lives until its last callback has ended; `st.mqtt` is empty by then.
+void take_road(CLOUD_STATE_S& st, MqttClient& client, const ROAD_S& road,
+               const MQTT_MESSAGE_S& message) {
     const std::string gw = message.topic.substr(road.from.size());
     // A lost copy for a panel is no harm: it asks again.
-    (void)st.mqtt->publish(std::string(road.to) + gw, message.payload, 1, PUBLISH_MS);
+    (void)client.publish(std::string(road.to) + gw, message.payload, 1, PUBLISH_MS);
     road.look(st, gw, message.payload);
 }
 
@@ -145,9 +147,11 @@ void cloud_mqtt_start(CLOUD_STATE_S& st) {
         st.changed.notify_all();
     };
     st.mqtt = std::make_unique<MqttClient>("cloud", login, state);
+    MqttClient& client = *st.mqtt;
     for (const ROAD_S& road : ROADS)
-        st.mqtt->subscribe(std::string(road.from) + '+', 1,
-                           [&st, &road](const auto& message) { take_road(st, road, message); });
+        client.subscribe(
+            std::string(road.from) + '+', 1,
+            [&st, &client, &road](const auto& message) { take_road(st, client, road, message); });
     st.mqtt->subscribe("$SYS/broker/log/M/subscribe", 0,
                        [&st](const auto& message) { on_subscription(st, message); });
     st.mqtt->subscribe("log/#", 0, [&st](const auto& message) { on_log(st, message); });

@@ -33,11 +33,9 @@ constexpr const char* TEST_AUTH_KEY = "0123456789abcdef0123456789abcdef";
 class Counter final {
 public:
     void add() {
-        {
-            const std::lock_guard lock(mtx_);
-            count_++;
-        }
-        changed_.notify_all();
+        const std::lock_guard lock(mtx_);
+        count_++;
+        changed_.notify_all();  // with the lock: the one who waits may end the counter
     }
     int count() const {
         const std::lock_guard lock(mtx_);
