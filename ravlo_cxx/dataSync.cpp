@@ -6,8 +6,8 @@
 #include <iterator>
 
 #include "ravlo_cxx/console.h"
-#include "ravlo_cxx/json_text.h"
 #include "ravlo_cxx/sqlite3_cli.h"
+#include "runtime/json_ptr.h"
 
 namespace {
 

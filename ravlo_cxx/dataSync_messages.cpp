@@ -10,7 +10,7 @@
 
 #include "ravlo_cxx/console.h"
 #include "ravlo_cxx/dataSync.h"
-#include "ravlo_cxx/json_text.h"
+#include "runtime/json_ptr.h"
 
 namespace {
 

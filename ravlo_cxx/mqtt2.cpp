@@ -10,7 +10,7 @@
 #include <thread>
 
 #include "ravlo_cxx/console.h"
-#include "ravlo_cxx/json_text.h"
+#include "runtime/json_ptr.h"
 
 // The library runs its callbacks with its one global lock held. There only
 // subscribe, disconnect, send and the free functions are safe to call; the rest

@@ -7,7 +7,7 @@
 #include <functional>
 
 #include "ravlo_cxx/console.h"
-#include "ravlo_cxx/json_text.h"
+#include "runtime/json_ptr.h"
 
 namespace {
 

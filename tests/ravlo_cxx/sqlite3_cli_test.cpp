@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "ravlo_cxx/json_text.h"
+#include "runtime/json_ptr.h"
 #include "ravlo_cxx/temp_dir.h"
 
 TEST(Sqlite3Cli, ReadsAndWritesColumns) {

@@ -6,7 +6,7 @@
 #include <cstdio>
 #include <thread>
 
-#include "ravlo_cxx/json_text.h"
+#include "runtime/json_ptr.h"
 #include "ravlo_cxx/sqlite3_cli.h"
 #include "ravlo_cxx/temp_dir.h"
 
