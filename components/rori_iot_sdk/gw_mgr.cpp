@@ -118,9 +118,10 @@ bool note_connection(bool connected) {
 
 int on_connect(void*) {
     if (note_connection(true)) sync_with_cloud();
-    LOG_CALL(gw_info_report_lan_ip());
-    LOG_CALL(gw_info_report_wifi_channel());
-    LOG_CALL(gw_info_report_once());
+    // They log their failures; a wired gateway has no Wi-Fi channel, for instance.
+    (void)gw_info_report_lan_ip();
+    (void)gw_info_report_wifi_channel();
+    (void)gw_info_report_once();
     return OPRT_OK;
 }
 

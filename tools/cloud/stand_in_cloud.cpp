@@ -164,6 +164,11 @@ int StandInCloud::bind(std::string_view uuid, int timeout_ms) {
     }
 }
 
+bool StandInCloud::is_bound() const {
+    const std::lock_guard lock(st_->mtx);
+    return !st_->home.gateways.empty() && st_->home.gateways.back().bound;
+}
+
 bool StandInCloud::wait_session(std::string_view device, int timeout_ms) {
     CLOUD_STATE_S& st = *st_;
     const std::string topic = CLOUD_TO_DEVICE + device_id(device);
