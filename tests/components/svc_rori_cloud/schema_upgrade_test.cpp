@@ -1,0 +1,190 @@
+// The schema loops, with a clock that the test sets and a cloud that it plays.
+#include "svc_rori_cloud/schema_upgrade.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <condition_variable>
+#include <deque>
+#include <filesystem>
+#include <mutex>
+
+#include "gw_cntl/gw_cntl.h"
+#include "network_link/network_link.h"
+#include "runtime/event_bus.h"
+#include "runtime/sw_timer.h"
+#include "storage/rori_ws_db.h"
+
+namespace {
+
+constexpr int64_t STEP_MS = 10'000;
+constexpr int64_t HOUR_MS = 3'600'000;
+constexpr const char* SCHEMA = R"([{"id":1,"mode":"rw"}])";
+
+std::atomic<int64_t> now_ms = 1;
+std::atomic<const char*> newest = "{}";  // what the cloud answers
+
+struct CALLS_S {
+    std::mutex mtx;
+    std::condition_variable changed;
+    std::deque<std::string> names;
+};
+CALLS_S& calls() {
+    static auto* all = new CALLS_S;
+    return *all;
+}
+void note(std::string name) {
+    const std::lock_guard lock(calls().mtx);
+    calls().names.push_back(std::move(name));
+    calls().changed.notify_all();
+}
+std::string next_call(int timeout_ms = 10'000) {
+    CALLS_S& all = calls();
+    std::unique_lock lock(all.mtx);
+    if (!all.changed.wait_for(lock, std::chrono::milliseconds(timeout_ms),
+                              [&] { return !all.names.empty(); }))
+        return "";
+    std::string name = all.names.front();
+    all.names.pop_front();
+    return name;
+}
+
+// Moves the clock and wakes the timers, which wait in real time. The work of
+// the step before may not have set its timer yet, so this is repeated.
+std::string call_after(int64_t ms, int64_t repeat_ms = 0) {
+    static const TIMER_ID wake = [] {
+        TIMER_ID id = 0;
+        sys_add_timer([] {}, id);
+        return id;
+    }();
+    now_ms += ms;
+    for (int i = 0; i < 200; i++) {
+        sys_start_timer(wake, 1, TIMER_ONCE);
+        if (const std::string name = next_call(20); !name.empty()) return name;
+        if (repeat_ms == 0 && i > 5) return "";
+        now_ms += repeat_ms;
+    }
+    return "";
+}
+std::string next_step() {
+    return call_after(STEP_MS, STEP_MS);
+}
+
+class SchemaUpgrade : public testing::Test {
+protected:
+    void SetUp() override {
+        dir_ = (std::filesystem::temp_directory_path() / "rori_schema_XXXXXX").string();
+        ASSERT_TRUE(mkdtemp(dir_.data()));
+        ASSERT_EQ(ws_db_init(dir_ + "/"), 0);
+        ASSERT_EQ(wd_gw_schema_write("s1", SCHEMA), 0);
+        ASSERT_EQ(gw_cntl_update([](GW_CNTL_S& gw) {
+                      gw.ext_stat = GW_EXT_NORMAL;
+                      gw.gw_if.id = "gw1";
+                      gw.gw_if.s_id = "s1";
+                      return 0;
+                  }),
+                  0);
+        ASSERT_EQ(rori_svc_netmgr_linkage_init_all(1), 0);
+        ASSERT_EQ(ty_subscribe_event("schema.update", "test",
+                                     [](void*) {
+                                         note("event");
+                                         return 0;
+                                     }),
+                  0);
+    }
+    void TearDown() override { std::filesystem::remove_all(dir_); }
+
+    std::string dir_;
+};
+
+TEST_F(SchemaUpgrade, RunsUpdatesThenGetsWhileOnline) {
+    std::atomic<int> updates = 0;
+    const auto update = [&] {
+        note("update");
+        return ++updates < 2 ? SCHEMA_UPGRADE_AGAIN : SCHEMA_UPGRADE_NEXT;
+    };
+    const auto get = [](bool& got_new) {
+        note("get");
+        got_new = true;
+        return SCHEMA_UPGRADE_NEXT;
+    };
+    ASSERT_EQ(ty_schema_upgrade_register(update, get), 0);
+    EXPECT_EQ(ty_schema_upgrade_register(update, get), -1);
+    EXPECT_EQ(call_after(STEP_MS), "");  // offline
+
+    ASSERT_EQ(ty_publish_event("mqtt.con"), 0);
+    EXPECT_EQ(next_step(), "update");
+    EXPECT_EQ(next_step(), "update");
+    EXPECT_EQ(next_step(), "rori.device.schema.newest.get gw1");
+    EXPECT_EQ(next_step(), "get");
+    EXPECT_EQ(next_call(), "event");
+
+    // Then twice a day at most, or when the cloud asks.
+    EXPECT_EQ(call_after(11 * HOUR_MS), "");
+    EXPECT_EQ(call_after(13 * HOUR_MS), "rori.device.schema.newest.get gw1");
+    EXPECT_EQ(next_step(), "get");
+    EXPECT_EQ(next_call(), "event");
+    std::string asked;
+    ASSERT_EQ(ty_subscribe_event("schema.ug.cid", "test",
+                                 [&](void* id) {
+                                     asked = static_cast<const char*>(id);
+                                     return 0;
+                                 }),
+              0);
+    ASSERT_EQ(rori_svc_schema_upgrade_start("sub1"), 0);
+    EXPECT_EQ(asked, "sub1");
+    EXPECT_EQ(next_step(), "rori.device.schema.newest.get gw1");
+}
+
+TEST_F(SchemaUpgrade, KeepsTheGatewaysOwnSchema) {
+    ASSERT_EQ(ty_publish_event("mqtt.con"), 0);
+    const std::string get = "rori.device.schema.newest.get gw1";
+    const std::string update = "rori.device.schema.version.update";
+    std::string stored;
+
+    // The one of the activation has no version yet. That makes it no new one.
+    newest = R"({"schemaId":"s1","version":"v1","schema":"[{ \"id\":1, \"mode\":\"rw\"}]"})";
+    ASSERT_EQ(rori_svc_schema_upgrade_start(""), 0);
+    EXPECT_EQ(next_step(), get);
+    EXPECT_EQ(next_call(), update);
+    EXPECT_EQ(next_call(100), "");
+
+    ASSERT_EQ(rori_svc_schema_upgrade_start(""), 0);
+    EXPECT_EQ(next_step(), get);
+    EXPECT_EQ(next_call(100), "");  // known by now
+
+    newest = R"({"schemaId":"s1","version":"v2","schema":"cut [{"})";
+    ASSERT_EQ(rori_svc_schema_upgrade_start(""), 0);
+    EXPECT_EQ(next_step(), get);
+    EXPECT_EQ(next_call(100), "");
+    EXPECT_EQ(wd_gw_schema_read("s1", stored), 0);
+    EXPECT_EQ(stored, SCHEMA);
+
+    newest = R"({"schemaId":"s2","version":"v1","schema":"[{\"id\":2}]"})";
+    ASSERT_EQ(rori_svc_schema_upgrade_start(""), 0);
+    EXPECT_EQ(next_step(), get);
+    EXPECT_EQ(next_call(), update);
+    EXPECT_EQ(next_call(), "event");
+    EXPECT_EQ(wd_gw_schema_read("s2", stored), 0);
+    EXPECT_EQ(stored, R"([{"id":2}])");
+    EXPECT_EQ(get_gw_cntl()->gw_if.s_id, "s2");
+}
+
+}  // namespace
+
+int64_t plat_now_ms() {
+    return now_ms;
+}
+int get_mqc_conn_stat() {
+    return 1;
+}
+int iot_httpc_common_post_simple(std::string_view api, std::string_view /*version*/,
+                                 std::string_view json, std::string_view /*extra*/,
+                                 JSON_PTR* result) {
+    const JSON_PTR body(cJSON_Parse(std::string(json).c_str()));
+    const char* node = cJSON_GetStringValue(cJSON_GetObjectItem(body.get(), "nodeId"));
+    note(std::string(api) + (node ? " " + std::string(node) : ""));
+    if (result) result->reset(cJSON_Parse(newest));
+    return 0;
+}
