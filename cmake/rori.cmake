@@ -51,7 +51,10 @@ function(rori_test name)
   add_executable(${name} ${name}.cpp ${ARG_SOURCES})
   target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR} ${PROJECT_SOURCE_DIR}/components
                                              ${PROJECT_SOURCE_DIR}/tests)
-  target_link_libraries(${name} PRIVATE ${ARG_USES} GTest::gmock GTest::gtest_main)
+  # The standard library first: else the linker takes a template such as
+  # std::string::append from any file of ours that has it, and that file's other
+  # functions collide with those that the test replaces.
+  target_link_libraries(${name} PRIVATE stdc++ ${ARG_USES} GTest::gmock GTest::gtest_main)
   # Only one label gets through to the tests; `ctest -L server` finds it in
   # "concurrent-server" too.
   list(JOIN ARG_LABELS "-" label)
