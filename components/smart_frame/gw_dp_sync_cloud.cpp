@@ -1,0 +1,327 @@
+#include "smart_frame/gw_dp_sync_cloud.h"
+
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "gw_cntl/gw_cntl.h"
+#include "runtime/gw_thread_pool_temp.h"
+#include "runtime/json_ptr.h"
+#include "runtime/plat_clock.h"
+#include "runtime/tal_log.h"
+#include "smart_frame/dp_model.h"
+#include "smart_frame/dp_report.h"
+#include "smart_frame/dp_value.h"
+#include "svc_rori_cloud/cloud_api.h"
+#include "svc_rori_cloud/json_print.h"
+#include "svc_rori_cloud/reli_http.h"
+
+namespace {
+
+constexpr uint32_t CLOUD_TRIES = 3;
+
+constexpr uint64_t DIRECT_MS = 20'000;  // devices are asked so long after the cloud
+constexpr int64_t SETTLE_MS = 120'000;  // after the start they are left alone
+constexpr uint32_t DIRECT_PAUSE_S = 2;  // between two of them
+
+struct ENTRY_S {
+    DP_SYNC_IDS dps;
+    uint32_t queries = 0;  // to the cloud
+    bool asked = false;    // the device itself was
+};
+
+struct STATE_S {
+    // Set by the init, the same ever after:
+    GW_THRD_POOL_HDL pool = nullptr;
+    TM_MSG_HANDLE cloud_trigger;
+    TM_MSG_HANDLE direct_trigger;
+    GW_THRD_TEMP_HDL direct_jobs;
+    int64_t start_ms = 0;
+
+    std::mutex mtx;  // guards everything below
+    // By device id, the gateway itself under "".
+    std::map<std::string, ENTRY_S, std::less<>> entries;
+    bool cloud_waits = false;   // a request is in the queue or under way
+    bool direct_waits = false;  // its trigger runs
+    bool direct_busy = false;   // devices are being asked, one after the other
+};
+
+// Never destroyed: threads may still use it while the process exits.
+STATE_S& state() {
+    static auto* st = new STATE_S;
+    return *st;
+}
+
+void start(const STATE_S& st, const TM_MSG_HANDLE& trigger, uint64_t ms) {
+    const int ret = gw_thread_pool_start_tm_msg(st.pool, trigger, ms, TIMER_ONCE);
+    if (ret != 0) PR_ERR("ret:%d", ret);
+}
+
+// --- asking the devices themselves --------------------------------------------------
+
+// Left alone while it runs: each request would put it off once more.
+void start_direct(STATE_S& st) {
+    {
+        const std::lock_guard lock(st.mtx);
+        if (std::exchange(st.direct_waits, true)) return;
+    }
+    start(st, st.direct_trigger, DIRECT_MS);
+}
+
+std::optional<SF_DP_QUERY_S> next_direct(STATE_S& st) {
+    SF_DP_QUERY_S query;
+    {
+        const std::lock_guard lock(st.mtx);
+        const auto next =
+            std::ranges::find_if(st.entries, [](const auto& item) { return !item.second.asked; });
+        if (next == st.entries.end()) {
+            st.direct_busy = false;
+            return std::nullopt;
+        }
+        next->second.asked = true;
+        query.cid = next->first;
+        query.dpid = next->second.dps;
+    }
+    if (query.cid.empty()) query.cid = get_gw_dev_id();
+    return query;
+}
+
+void ask_devices() {
+    STATE_S& st = state();
+    const auto query = next_direct(st);
+    if (!query) return;
+    PR_DEBUG("query cid:%s", query->cid.c_str());
+    if (const auto gw = get_gw_cntl(); gw->cbs.dp_query_cb) gw->cbs.dp_query_cb(*query);
+
+    const int ret = gw_thread_pool_temp_add_delay(st.direct_jobs, ask_devices, DIRECT_PAUSE_S);
+    if (ret == 0) return;
+    PR_ERR("ret:%d", ret);
+    const std::lock_guard lock(st.mtx);
+    st.direct_busy = false;
+}
+
+void on_direct_trigger() {
+    STATE_S& st = state();
+    const int64_t settle_ms = st.start_ms + SETTLE_MS - plat_now_ms();
+    if (settle_ms > 0) {
+        const auto delay_s = static_cast<unsigned long>((settle_ms + 999) / 1000);
+        PR_DEBUG("wait for init delay subdev_pro_sync, delay %lu s", delay_s);
+        start(st, st.direct_trigger, delay_s * 1000 + 1000);
+        return;
+    }
+    bool needed;
+    {
+        const std::lock_guard lock(st.mtx);
+        st.direct_waits = false;
+        needed = !st.direct_busy && std::ranges::any_of(st.entries, [](const auto& item) {
+            return !item.second.asked;
+        });
+        if (needed) st.direct_busy = true;
+    }
+    if (!needed) {
+        PR_DEBUG("NOT need subdev_pro_sync");
+        return;
+    }
+    PR_DEBUG("need subdev_pro_sync");
+    const int ret = gw_thread_pool_temp_add(st.direct_jobs, ask_devices);
+    if (ret == 0) return;
+    PR_ERR("ret:%d", ret);
+    const std::lock_guard lock(st.mtx);
+    st.direct_busy = false;
+}
+
+// --- asking the cloud -----------------------------------------------------------------
+
+void drop_removed_devices(STATE_S& st) {
+    std::vector<std::string> ids;
+    {
+        const std::lock_guard lock(st.mtx);
+        for (const auto& [id, entry] : st.entries) ids.push_back(id);
+    }
+    std::erase_if(ids, [](const std::string& id) { return get_dev_cntl(id) != nullptr; });
+    const std::lock_guard lock(st.mtx);
+    for (const std::string& id : ids) st.entries.erase(id);
+}
+
+// The devices to ask for, as the cloud wants them: an empty text stands for all.
+// None: nobody waits.
+std::optional<std::string> pick_devices(STATE_S& st) {
+    std::vector<std::pair<const std::string, ENTRY_S>*> picked;
+    std::string ids;
+    {
+        const std::lock_guard lock(st.mtx);
+        if (st.entries.empty()) return std::nullopt;
+        for (auto& item : st.entries) picked.push_back(&item);
+        if (!st.entries.contains("")) {
+            // Whom the cloud doesn't know must not keep the others waiting.
+            std::ranges::stable_sort(picked, {}, [](auto* item) { return item->second.queries; });
+            picked.resize(std::min(picked.size(), DP_SYNC_DEVICES_MAX));
+            for (const auto* item : picked) ids += (ids.empty() ? "" : ",") + item->first;
+        }
+        for (auto* item : picked) ++item->second.queries;
+    }
+    PR_DEBUG("atop_dp_query num %zu ", ids.empty() ? size_t{0} : picked.size());
+    return ids;
+}
+
+void report_value(const std::string& dev_id, uint8_t dpid, const cJSON* json) {
+    const auto dp = get_dev_dp_cntl(dev_id, dpid);
+    if (!dp || dp->dp_desc.type != T_OBJ || dp->pv_stat != PV_NONE) return;
+    const DP_PROP_TP_E type = dp->dp_desc.prop_tp;
+    if (type > PROP_BITMAP || !dp_json_fits(type, json)) {
+        PR_ERR("dp prop_tp [%d] js_dp_vaue->type [%d] invalid", type, json ? json->type : 0);
+        return;
+    }
+    OBJ_DP_S value;
+    if (dp_value_from_json(*dp->schema, json, value) != 0) {
+        PR_ERR("dp enum value[%s] invalid", cJSON_IsString(json) ? json->valuestring : "");
+        return;
+    }
+    PR_DEBUG("dp query rpt dev %s dp %d", dev_id.c_str(), dpid);
+    const int ret = dev_report_dp_query_async(dev_id, {&value, 1});
+    if (ret != 0) PR_DEBUG("ret:%d", ret);  // the value is in the model all the same
+}
+
+// Null when the cloud has no value.
+const cJSON* find_value(const cJSON* properties, uint8_t dpid) {
+    const cJSON* item = nullptr;
+    cJSON_ArrayForEach(item, properties) {
+        const cJSON* id = cJSON_GetObjectItem(item, "dpId");
+        if (!cJSON_IsNumber(id)) {
+            PR_ERR("ty_cJSON_Parse field dpId error");
+            return nullptr;
+        }
+        if (id->valuedouble == dpid) return cJSON_GetObjectItem(item, "value");
+    }
+    return nullptr;
+}
+
+DP_SYNC_IDS wanted_dps(STATE_S& st, const std::string& dev_id) {
+    const std::lock_guard lock(st.mtx);
+    const auto it = st.entries.find(dev_id);
+    return it == st.entries.end() ? DP_SYNC_IDS() : it->second.dps;
+}
+
+// What was asked for meanwhile stays.
+bool remove_answered(STATE_S& st, const std::string& dev_id, const DP_SYNC_IDS& answered) {
+    const std::lock_guard lock(st.mtx);
+    const auto it = st.entries.find(dev_id);
+    if (it == st.entries.end()) return false;
+    std::erase_if(it->second.dps, [&](uint8_t dpid) {
+        return std::ranges::find(answered, dpid) != answered.end();
+    });
+    if (it->second.dps.empty())
+        st.entries.erase(it);
+    else
+        it->second.queries = 0;
+    return true;
+}
+
+// Whether it answered for any device.
+bool take_answer(STATE_S& st, const cJSON* answer) {
+    if (!cJSON_IsArray(answer)) {
+        PR_ERR("atop_dp_query js type error");
+        return false;
+    }
+    bool any = false;
+    const cJSON* item = nullptr;
+    cJSON_ArrayForEach(item, answer) {
+        const cJSON* properties = cJSON_GetObjectItem(item, "property");
+        if (!cJSON_IsArray(properties)) {
+            PR_ERR("ty_cJSON_Parse field error");
+            break;
+        }
+        const cJSON* node = cJSON_GetObjectItem(item, "nodeId");
+        std::string dev_id = cJSON_IsString(node) ? node->valuestring : "";
+        if (gw_is_self_dev_id(dev_id)) dev_id.clear();
+        const DP_SYNC_IDS dps = wanted_dps(st, dev_id);
+        for (const uint8_t dpid : dps)
+            if (const cJSON* value = find_value(properties, dpid))
+                report_value(dev_id, dpid, value);
+        any |= remove_answered(st, dev_id, dps);
+    }
+    return any;
+}
+
+bool has_new_entries(STATE_S& st) {
+    const std::lock_guard lock(st.mtx);
+    return std::ranges::any_of(st.entries,
+                               [](const auto& item) { return item.second.queries == 0; });
+}
+
+void end_request(STATE_S& st, uint64_t next_ms) {
+    {
+        const std::lock_guard lock(st.mtx);
+        st.cloud_waits = false;
+        if (st.entries.empty()) return;
+    }
+    start(st, st.cloud_trigger, next_ms);
+}
+
+int ask_cloud(uint32_t attempt) {
+    STATE_S& st = state();
+    start_direct(st);
+    drop_removed_devices(st);
+    const auto ids = pick_devices(st);
+    if (!ids) {
+        end_request(st, DP_SYNC_SOON_MS);
+        return OPRT_OK;
+    }
+    const JSON_PTR body(cJSON_CreateObject());
+    cJSON_AddStringToObject(body.get(), "nodeIds", ids->c_str());
+    JSON_PTR answer;
+    const int ret = iot_httpc_common_post_simple("thing.shadow.properties.get", "1.0",
+                                                 json_print(body), {}, &answer);
+    if (ret != 0) {
+        PR_ERR("__http_linkage_dp_sync %d", ret);
+        if (attempt >= CLOUD_TRIES) end_request(st, DP_SYNC_LATER_MS);
+        return ret;
+    }
+    const bool useful = take_answer(st, answer.get());
+    end_request(st, useful || has_new_entries(st) ? DP_SYNC_SOON_MS : DP_SYNC_LATER_MS);
+    return OPRT_OK;
+}
+
+void on_cloud_trigger() {
+    STATE_S& st = state();
+    {
+        const std::lock_guard lock(st.mtx);
+        if (std::exchange(st.cloud_waits, true)) return;  // its end looks for more
+    }
+    start_direct(st);
+    const int ret = gw_reli_http_report_data(ask_cloud, CLOUD_TRIES);
+    if (ret == 0) return;
+    PR_ERR("ret:%d", ret);
+    end_request(st, DP_SYNC_LATER_MS);
+}
+
+}  // namespace
+
+int gw_dp_sync_cloud_init(GW_THRD_POOL_HDL pool) {
+    STATE_S& st = state();
+    st.pool = pool;
+    st.start_ms = plat_now_ms();
+    int ret = gw_thread_pool_temp_get(st.direct_jobs);
+    if (ret == 0) ret = gw_thread_pool_cr_tm_msg_hand(pool, on_cloud_trigger, st.cloud_trigger);
+    if (ret == 0) ret = gw_thread_pool_cr_tm_msg_hand(pool, on_direct_trigger, st.direct_trigger);
+    return ret;
+}
+
+int gw_dp_sync_cloud_add(std::string_view dev_id, uint8_t dpid) {
+    STATE_S& st = state();
+    const std::string key(gw_is_self_dev_id(dev_id) ? "" : dev_id);
+    bool added;
+    {
+        const std::lock_guard lock(st.mtx);
+        ENTRY_S& entry = st.entries[key];
+        const size_t before = entry.dps.size();
+        added = dp_sync_ids_add(entry.dps, dpid);
+        if (entry.dps.size() != before) entry = {.dps = std::move(entry.dps)};  // asked anew
+    }
+    if (!added) PR_WARN("dev_id %.*s dp is too many", int(dev_id.size()), dev_id.data());
+    start(st, st.cloud_trigger, DP_SYNC_SOON_MS);
+    start_direct(st);
+    return added ? OPRT_OK : OPRT_COM_ERROR;
+}
