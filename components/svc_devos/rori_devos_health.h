@@ -16,3 +16,7 @@
 
 // Starts it; 0 also when it runs already.
 int rori_devos_health_init(uint32_t watchdog_s, uint32_t detect_s);
+
+// One look at all items that are due. The monitor's thread calls it every 5 s,
+// and a test in between.
+void health_pass();

@@ -31,12 +31,6 @@ bool same_text(std::string_view a, std::string_view b) {
     return a.size() == b.size() && uni_strncasecmp(a, b, a.size()) == 0;
 }
 
-void store_attach(GW_DI& di, std::span<const GW_ATTACH_ATTR_S> attrs) {
-    di.attr_num = uint8_t(attrs.size());
-    di.attach = {};
-    std::ranges::copy(attrs, di.attach.begin());
-}
-
 DEVOS_RECORDS_E lost(GW_CNTL_S& gw) {
     gw.is_data_lost = true;
     return is_member(gw) ? DEVOS_RECORDS_E::RESTORE : DEVOS_RECORDS_E::CLEAR;
@@ -207,7 +201,7 @@ void take_versions(GW_CNTL_S& gw, const DEVOS_INIT_PARAM_S& firmware) {
     const char* change = told ? devos_attach_change(di, firmware.attrs) : nullptr;
     if (change) di.sync = 1;
     if (change) PR_NOTICE("%s", change);
-    store_attach(di, firmware.attrs);
+    devos_attach_store(di, firmware.attrs);
 }
 
 DEVOS_RECORDS_E load_schema(GW_CNTL_S& gw) {
@@ -253,7 +247,7 @@ GW_DI new_description(const DEVOS_INIT_PARAM_S& firmware) {
     di.bv = BASELINE_VER;
     di.cadv = STORED_DATA_VER;
     di.cdv = CD_VER;
-    store_attach(di, firmware.attrs);
+    devos_attach_store(di, firmware.attrs);
     if (firmware.abi >= 2) return di;
 
     di.dtp = firmware.tp;
@@ -297,6 +291,12 @@ const char* devos_attach_change(const GW_DI& di, std::span<const GW_ATTACH_ATTR_
         if (*same != attr) return "attach sw changed";
     }
     return nullptr;
+}
+
+void devos_attach_store(GW_DI& di, std::span<const GW_ATTACH_ATTR_S> attrs) {
+    di.attr_num = uint8_t(attrs.size());
+    di.attach = {};
+    std::ranges::copy(attrs, di.attach.begin());
 }
 
 DEVOS_RECORDS_E devos_records_load(const DEVOS_INIT_PARAM_S& firmware) {

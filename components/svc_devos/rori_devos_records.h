@@ -34,6 +34,8 @@ constexpr std::string_view DEVOS_STRIDE_KEY = "is_stride";
 
 // What is different about the attach modules, for the log; null: nothing.
 const char* devos_attach_change(const GW_DI& di, std::span<const GW_ATTACH_ATTR_S> attrs);
+void devos_attach_store(GW_DI& di,
+                        std::span<const GW_ATTACH_ATTR_S> attrs);  // at most GW_ATTACH_MAX
 
 // What stays of the network state without a home: how the gateway is connected.
 inline GW_WSM devos_without_home(const GW_WSM& wsm) {

@@ -11,7 +11,7 @@
 
 int rori_svc_devos_daemons_start();  // by the device OS, once the gateway is active
 
-// The attach modules as they are now: a change is stored and reported. Before
+// The attach modules as they are now: a change is kept and reported. Before
 // the start the report waits for it. -2 for a bad version or too many modules.
 int rori_svc_devos_attach_update(std::span<const GW_ATTACH_ATTR_S> attrs);
 

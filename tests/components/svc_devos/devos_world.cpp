@@ -10,11 +10,6 @@
 #include "storage/gw_records.h"
 #include "storage/rori_ws_db.h"
 #include "svc_devos/needs.h"
-#include "svc_devos/rori_devos_health.h"
-#include "svc_devos/rori_devos_mqc.h"
-#include "svc_devos/rori_svc_devos_daemons.h"
-#include "svc_devos/timer_task.h"
-#include "svc_devos/ty_meta_report.h"
 #include "svc_rori_cloud/cloud_api.h"
 #include "svc_rori_cloud/cloud_log.h"
 #include "svc_rori_cloud/cloud_trust.h"
@@ -275,6 +270,46 @@ int rori_svc_upgrade_init(SVC_UPGRADE_CBS_S) {
 int rori_svc_upgrade_active() {
     return noted("upgrade");
 }
+int mqc_app_disconnect() {
+    return noted("mqtt quit");
+}
+int mqc_app_cmd_proto_report(std::string_view json, int) {
+    return noted("answer " + std::string(json));
+}
+
+namespace {
+std::map<uint32_t, MQC_PROTOCOL_CB> protocols;
+std::map<std::string, MQC_REQUEST_CB, std::less<>> requests;
+}  // namespace
+
+int iot_mqc_app_register_cb(uint32_t protocol, MQC_PROTOCOL_CB handler) {
+    protocols[protocol] = std::move(handler);
+    return 0;
+}
+int mqc_app_reg_cmd_proto(std::string_view name, MQC_REQUEST_CB handler) {
+    return requests.emplace(name, std::move(handler)).second ? 0 : -4;
+}
+int deliver(uint32_t protocol, const std::string& message) {
+    const JSON_PTR json(cJSON_Parse(message.c_str()));
+    const auto it = protocols.find(protocol);
+    return json && it != protocols.end() ? it->second(json.get()) : -1;
+}
+int deliver_request(const std::string& request) {
+    const JSON_PTR json(cJSON_Parse(request.c_str()));
+    const char* name = cJSON_GetStringValue(cJSON_GetObjectItem(json.get(), "reqType"));
+    const auto it = requests.find(name ? name : "");
+    return it != requests.end() ? it->second(json.get()) : -1;
+}
+
+int online_log_runstat_pub(std::string_view) {
+    return 0;
+}
+int online_log_realtime_pub(std::string_view) {
+    return 0;
+}
+int rori_file_storage_upd_start(const std::string&, int) {
+    return 0;
+}
 int log_seq_add_num_flush(std::string_view, uint8_t, uint8_t, int64_t) {
     return 0;
 }
@@ -332,39 +367,4 @@ int lan_pro_cntl_get_ext_cmd_param(LAN_EXT_CMD_PARAM_S&) {
 }
 int lan_pro_cntl_send_to_socket(int, uint32_t, uint32_t, uint32_t, std::string_view) {
     return -1;
-}
-
-// --- the rest of the device OS
-// --------------------------------------------------------------------
-
-int rori_devos_health_init(uint32_t, uint32_t) {
-    return 0;
-}
-int rori_devos_health_add_node(uint32_t, uint32_t, std::function<bool()>, std::function<void()>) {
-    return 0;
-}
-int rori_svc_devos_daemons_start() {
-    return noted("daemons");
-}
-int rori_svc_devos_attach_update(std::span<const GW_ATTACH_ATTR_S>) {
-    return 0;
-}
-void rori_svc_devos_enable_attach_update(int) {}
-int rori_svc_devos_attach_update_enabled() {
-    return 1;
-}
-int rori_devos_mqc_init() {
-    return 0;
-}
-int ty_meta_report_init() {
-    return 0;
-}
-int ty_meta_report_update(const cJSON*, int) {
-    return 0;
-}
-int rori_svc_timer_task_init(size_t) {
-    return noted("timers");
-}
-void rori_svc_timer_task_reset() {
-    note("timers reset");
 }

@@ -36,6 +36,11 @@ int count_notes(const std::string& what);
 std::string activation_answer(const std::string& name);
 int answer_with(const std::string& json, JSON_PTR& result);
 
+// A message of the cloud's broker, or a request of its protocol 22, to the
+// handler of the gateway. -1 when there is none.
+int deliver(uint32_t protocol, const std::string& message);
+int deliver_request(const std::string& request);
+
 // Lets each running timer fire once; their periods, shortest first.
 std::vector<uint64_t> fire_timers();
 

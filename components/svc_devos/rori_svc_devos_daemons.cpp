@@ -1,0 +1,254 @@
+#include "svc_devos/rori_svc_devos_daemons.h"
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <string>
+
+#include "gw_cntl/gw_cntl.h"
+#include "network_link/network_link.h"
+#include "runtime/event_bus.h"
+#include "runtime/json_ptr.h"
+#include "runtime/tal_log.h"
+#include "runtime/types.h"
+#include "runtime/uni_random.h"
+#include "runtime/uni_text.h"
+#include "runtime/workq.h"
+#include "svc_devos/dynamic_cfg.h"
+#include "svc_devos/rori_devos_records.h"
+#include "svc_devos/ty_meta_report.h"
+#include "svc_rori_cloud/cloud_requests.h"
+#include "svc_rori_cloud/cloud_trust.h"
+
+namespace {
+
+constexpr char SECURE_VERSION[] = "1.0.0";
+constexpr uint64_t SECOND_MS = 1000;
+constexpr uint64_t MINUTE_MS = 60 * SECOND_MS;
+constexpr uint32_t ALL_SETTINGS = 0xFFFF;
+constexpr size_t PSK_KEY_MAX = 64;
+
+struct WORKS_S {
+    DELAYED_WORK_HANDLE versions;
+    DELAYED_WORK_HANDLE reset_reason;
+    DELAYED_WORK_HANDLE psk_key;
+    DELAYED_WORK_HANDLE settings;
+};
+
+struct STATE_S {
+    std::mutex mtx;  // guards `works`
+    WORKS_S works;   // empty before the start
+    std::atomic<bool> has_network = false;
+
+    // Only the work that each belongs to uses it.
+    uint32_t versions_wait_s = 1;  // upper end of the next wait
+    int reset_reason_failures = 0;
+    int psk_key_failures = 0;
+    uint32_t settings_failures = 0;
+    bool has_settings = false;
+};
+
+// Never destroyed: threads may still use it while the process exits.
+STATE_S& state() {
+    static auto* st = new STATE_S;
+    return *st;
+}
+
+std::atomic<bool> attach_updates = true;
+
+// Before the daemons run, their own start takes care of what is due.
+void start(DELAYED_WORK_HANDLE WORKS_S::*work, uint64_t ms) {
+    STATE_S& st = state();
+    DELAYED_WORK_HANDLE handle;
+    {
+        const std::lock_guard lock(st.mtx);
+        handle = st.works.*work;
+    }
+    if (handle && tal_workq_start_delayed(handle, ms, TIMER_ONCE) != 0) PR_ERR("start tm err");
+}
+
+// --- firmware versions -------------------------------------------------------------------
+
+void update_versions() {
+    constexpr int CLOUD_CONNECTED = 2;
+    constexpr uint32_t WAIT_MAX_S = 50;
+    if (rori_svc_netmgr_get_net_stat() != CLOUD_CONNECTED)
+        return start(&WORKS_S::versions, 5 * SECOND_MS);
+
+    const auto sent = get_gw_cntl();
+    if (const int ret = http_gw_versions_update(); ret != 0) {
+        uint32_t& wait_s = state().versions_wait_s;
+        wait_s = std::min(wait_s + 2, WAIT_MAX_S);
+        const uint32_t next_s = uni_random_range(wait_s) + 1;
+        PR_ERR("update ver err:%d next:%u %u", ret, unsigned(next_s), unsigned(wait_s));
+        return start(&WORKS_S::versions, next_s * SECOND_MS);
+    }
+
+    (void)ty_publish_event("fw.update");
+    const int ret = gw_cntl_update(
+        [&](GW_CNTL_S& gw) {
+            // Modules that have changed in the meantime are reported next.
+            if (gw.gw_if.attr_num == sent->gw_if.attr_num && gw.gw_if.attach == sent->gw_if.attach)
+                gw.gw_if.sync = 0;
+            return 0;
+        },
+        GW_STORE_DI);
+    if (ret != 0) PR_ERR("desc write err:%d", ret);
+}
+
+// --- reason of the last restart ------------------------------------------------------------
+
+void tell_reset_reason() {
+    constexpr int FAILURES_MAX = 5;
+    const int ret = http_online_debug_log_get();
+    if (ret == 0) {
+        PR_DEBUG("put rst log finish");
+        return;
+    }
+    const int failures = ++state().reset_reason_failures;
+    PR_ERR("put rst log err:%d %d", ret, failures);
+    if (failures < FAILURES_MAX) start(&WORKS_S::reset_reason, 5 * SECOND_MS);
+}
+
+// --- PSK key -----------------------------------------------------------------------------
+
+void take_psk_key(const char* key) {
+    const int ret = gw_cntl_update(
+        [&](GW_CNTL_S& gw) {
+            gw.gw_bi.psk_key = key;
+            return 0;
+        },
+        GW_STORE_BI);
+    if (ret != 0) PR_ERR("base write err:%d", ret);  // fetched again after the next start
+    const auto gw = get_gw_cntl();
+    (void)rori_tls_register_constant(gw->gw_bi.uuid, gw->gw_bi.auth_key, key);  // can't fail
+}
+
+void fetch_psk_key() {
+    constexpr int FAILURES_MAX = 20;
+    int& failures = state().psk_key_failures;
+    JSON_PTR answer;
+    if (const int ret = gw_pskkey_get(answer); ret != 0) {
+        PR_ERR("gw_pskkey_get err:%d", ret);
+        if (++failures < FAILURES_MAX) return start(&WORKS_S::psk_key, SECOND_MS);
+        failures = 0;
+        return;
+    }
+    failures = 0;
+    const char* key = cJSON_GetStringValue(cJSON_GetObjectItem(answer.get(), "pskKey"));
+    if (!key) {
+        PR_ERR("httpc_err_proc err:%d", OPRT_COM_ERROR);
+        return;
+    }
+    const size_t length = std::string_view(key).size();
+    if (length <= PSK_KEY_MAX) return take_psk_key(key);
+    PR_ERR("pskKey too long:%zu", length);
+}
+
+// --- settings ------------------------------------------------------------------------------
+
+void fetch_settings() {
+    constexpr uint32_t FAILURES_MAX = 20;
+    constexpr uint64_t SOON_MS = 5 * MINUTE_MS;
+    constexpr uint64_t DAY_MS = 24 * 60 * MINUTE_MS;
+    STATE_S& st = state();
+    const int ret = dynamic_cfg_fetch(
+        st.has_settings ? DYNAMIC_CFG_TIMEZONE | DYNAMIC_CFG_SENIOR_ABILITY : ALL_SETTINGS);
+    if (ret < 0) {
+        st.settings_failures = std::min(st.settings_failures + 1, FAILURES_MAX);
+        const uint32_t next_min =
+            5 + uni_random_range(st.settings_failures < FAILURES_MAX ? 6 : 20);
+        PR_ERR("next_min:%u", unsigned(next_min));
+        return start(&WORKS_S::settings, next_min * MINUTE_MS);
+    }
+    st.settings_failures = 0;
+    if (ret == DYNAMIC_CFG_NOT_TAKEN) return start(&WORKS_S::settings, SOON_MS);
+    st.has_settings = true;
+    start(&WORKS_S::settings, DAY_MS);
+}
+
+// --- the start ---------------------------------------------------------------------------------
+
+int create(WORKS_S& works) {
+    const struct {
+        DELAYED_WORK_HANDLE& handle;
+        void (*run)();
+    } all[] = {{works.versions, update_versions},
+               {works.reset_reason, tell_reset_reason},
+               {works.psk_key, fetch_psk_key},
+               {works.settings, fetch_settings}};
+    for (const auto& work : all)
+        if (const int ret = tal_workq_init_delayed(WORKQ_SYSTEM, work.run, work.handle); ret != 0)
+            return ret;
+    return 0;
+}
+
+void kick_off() {
+    const auto gw = get_gw_cntl();
+    if (gw->gw_if.sync) start(&WORKS_S::versions, SECOND_MS);
+    start(&WORKS_S::reset_reason, 10 * SECOND_MS);
+    if (gw->gw_bi.psk_key.empty() && gw->gw_ai.psk21_key.empty())
+        start(&WORKS_S::psk_key, 3 * SECOND_MS);
+    start(&WORKS_S::settings, 10 * SECOND_MS);
+
+    const JSON_PTR metas(cJSON_CreateObject());
+    cJSON_AddStringToObject(metas.get(), "secureVersion", SECURE_VERSION);
+    (void)ty_meta_report_update(metas.get(), META_REPORT_CHANGED);  // tells with the next change
+    PR_NOTICE("Main Module: v%s (%s)", SECURE_VERSION, gw->gw_if.swv.c_str());
+}
+
+int on_network(void*) {
+    if (!state().has_network.exchange(true)) kick_off();
+    return 0;
+}
+
+}  // namespace
+
+int rori_svc_devos_daemons_start() {
+    WORKS_S works;
+    if (const int ret = create(works); ret != 0) return ret;
+    STATE_S& st = state();
+    {
+        const std::lock_guard lock(st.mtx);
+        if (st.works.versions) return 0;  // they run already
+        st.works = works;
+    }
+
+    // First the event: the link may come up between the two.
+    const int ret =
+        ty_subscribe_event("link.up", "devos.daemons", on_network, SUBSCRIBE_TYPE_ONETIME);
+    if (ret != 0) return ret;
+    if (rori_svc_netmgr_get_net_stat() == 0) return 0;
+    (void)ty_unsubscribe_event("link.up", "devos.daemons");  // gone when it has just come
+    return on_network(nullptr);
+}
+
+int rori_svc_devos_attach_update(std::span<const GW_ATTACH_ATTR_S> attrs) {
+    const auto is_bad = [](const GW_ATTACH_ATTR_S& attr) {
+        return !uni_is_valid_version(attr.ver);
+    };
+    if (attrs.size() > GW_ATTACH_MAX || std::ranges::any_of(attrs, is_bad))
+        return OPRT_INVALID_PARM;
+
+    const char* change = nullptr;
+    (void)gw_cntl_update([&](GW_CNTL_S& gw) {  // in memory it can't fail
+        change = devos_attach_change(gw.gw_if, attrs);
+        if (!change) return 0;
+        devos_attach_store(gw.gw_if, attrs);
+        gw.gw_if.sync = 1;
+        return 0;
+    });
+    if (!change) return 0;
+    PR_NOTICE("%s", change);
+    start(&WORKS_S::versions, SECOND_MS);
+    return 0;
+}
+
+void rori_svc_devos_enable_attach_update(int on) {
+    PR_DEBUG("enable attach update? %d", on);
+    attach_updates = on != 0;
+}
+
+int rori_svc_devos_attach_update_enabled() {
+    return attach_updates;
+}
