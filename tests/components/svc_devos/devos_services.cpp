@@ -3,7 +3,6 @@
 #include "svc_devos/rori_devos_health.h"
 #include "svc_devos/rori_devos_mqc.h"
 #include "svc_devos/rori_svc_devos_daemons.h"
-#include "svc_devos/timer_task.h"
 #include "svc_devos/ty_meta_report.h"
 
 int rori_devos_health_init(uint32_t, uint32_t) {
@@ -31,11 +30,4 @@ int ty_meta_report_init() {
 }
 int ty_meta_report_update(const cJSON*, int) {
     return 0;
-}
-int rori_svc_timer_task_init(size_t) {
-    note("timers");
-    return 0;
-}
-void rori_svc_timer_task_reset() {
-    note("timers reset");
 }

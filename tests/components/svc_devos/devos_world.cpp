@@ -10,6 +10,7 @@
 #include "storage/gw_records.h"
 #include "storage/rori_ws_db.h"
 #include "svc_devos/needs.h"
+#include "svc_devos/timer_task.h"
 #include "svc_rori_cloud/cloud_api.h"
 #include "svc_rori_cloud/cloud_log.h"
 #include "svc_rori_cloud/cloud_trust.h"
@@ -367,4 +368,13 @@ int lan_pro_cntl_get_ext_cmd_param(LAN_EXT_CMD_PARAM_S&) {
 }
 int lan_pro_cntl_send_to_socket(int, uint32_t, uint32_t, uint32_t, std::string_view) {
     return -1;
+}
+
+// --- the phone app's schedules -----------------------------------------------------------------
+
+int rori_svc_timer_task_init(size_t) {
+    return noted("timers");
+}
+void rori_svc_timer_task_reset() {
+    note("timers reset");
 }
