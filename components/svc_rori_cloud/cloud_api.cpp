@@ -281,7 +281,7 @@ int http_iot_dns_get_cloud_url() {
     GW_AI urls;
     std::vector<std::string> ders;
     if (!read_urls(answer.get(), urls) || !read_certificates(answer.get(), ders) ||
-        (!ders.empty() && rori_tls_learn_ca(ders) != OPRT_OK)) {
+        (cJSON_HasObjectItem(answer.get(), "ca") && rori_tls_learn_ca(ders) != OPRT_OK)) {
         PR_ERR("cloud url: answer refused");
         return OPRT_COM_ERROR;
     }

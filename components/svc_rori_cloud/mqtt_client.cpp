@@ -1,10 +1,16 @@
 #include "svc_rori_cloud/mqtt_client.h"
 
 #include <MQTTAsync.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
 
 #include <algorithm>
 #include <atomic>
+#include <cstddef>
+#include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <map>
 #include <mutex>
 
@@ -66,6 +72,27 @@ bool topic_fits(std::string_view filter, std::string_view topic) {
     }
 }
 
+// Small messages shall leave at once: a report that follows the acknowledgement
+// of its command would wait 40 ms for the broker's answer to that. The library
+// neither cares nor shows its socket, so it is found by the port of its peer.
+void send_at_once(const std::string& url) {
+    const int port = atoi(url.substr(url.rfind(':') + 1).c_str());
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd", error)) {
+        const int fd = atoi(entry.path().filename().c_str());
+        sockaddr_storage peer{};
+        socklen_t size = sizeof peer;
+        if (getpeername(fd, reinterpret_cast<sockaddr*>(&peer), &size) != 0) continue;
+        in_port_t peer_port = 0;  // at the same place in both families
+        memcpy(&peer_port, reinterpret_cast<char*>(&peer) + offsetof(sockaddr_in, sin_port),
+               sizeof peer_port);
+        const bool is_ip = peer.ss_family == AF_INET || peer.ss_family == AF_INET6;
+        const int on = 1;
+        if (is_ip && ntohs(peer_port) == port)
+            (void)setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);  // works without
+    }
+}
+
 }  // namespace
 
 // Members without a comment belong to the queue's thread. The library's threads
@@ -98,6 +125,7 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
     LINK_E link = LINK_E::idle;
     CONTEXT_S* used = nullptr;                  // of the present login
     std::map<std::string, CONTEXT_S*> handles;  // by client id
+    std::string url;                            // of the present login
     int failures = 0;                           // in a row
     int64_t delay_ms = DELAY_FIRST_MS;
     int64_t wait_until_ms = 0;
@@ -229,8 +257,8 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
     }
 
     int start_connect(const MQTT_LOGIN_S& who) {
-        const std::string url = "ssl://" + who.url;
-        char* urls[] = {const_cast<char*>(url.c_str())};
+        url = "ssl://" + who.url;
+        char* urls[] = {url.data()};
         MQTTAsync_SSLOptions tls = MQTTAsync_SSLOptions_initializer;
         tls.trustStore = who.ca_file.c_str();
         tls.disableDefaultTrustStore = 1;
@@ -277,6 +305,7 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
     void connected() {
         if (link != LINK_E::connecting) return;
         link = LINK_E::subscribing;
+        send_at_once(url);
         std::vector<std::string> topics;
         std::vector<int> qos;
         {

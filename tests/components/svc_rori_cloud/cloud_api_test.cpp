@@ -15,6 +15,41 @@
 
 namespace {
 
+// Serves "/x" under the certificate "test" of a directory.
+class Server final {
+public:
+    explicit Server(const std::string& dir)
+        : cert_(dir + "/test-cert.pem"),
+          http_(cert_.c_str(), (dir + "/test-key.pem").c_str()),
+          port_(http_.bind_to_any_port("127.0.0.1")) {
+        http_.Get("/x", [](const httplib::Request&, httplib::Response& answer) {
+            answer.set_content("hello", "text/plain");
+        });
+        thread_ = std::thread([this] { http_.listen_after_bind(); });
+        while (!http_.is_running()) usleep(1000);
+    }
+    ~Server() {
+        http_.stop();
+        thread_.join();
+        EXPECT_EQ(rori_tls_learn_ca({}), 0);
+    }
+    void trust() const {
+        std::vector<uint8_t> der;
+        ASSERT_EQ(uni_base64_decode(cloud_certificate_der(cert_), der), 0);
+        const std::string ders[] = {std::string(text_of(der))};
+        ASSERT_EQ(rori_tls_learn_ca(ders), 0);
+    }
+    std::string url(const std::string& host) const {
+        return "https://" + host + ":" + std::to_string(port_) + "/x";
+    }
+
+private:
+    std::string cert_;
+    httplib::SSLServer http_;
+    int port_;
+    std::thread thread_;
+};
+
 class CloudApi : public TestGateway {
 protected:
     int ask(JSON_PTR* result = nullptr) {
@@ -93,23 +128,24 @@ TEST_F(CloudApi, ChecksCertificateAndHostName) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         ASSERT_EQ(cloud_make_certificate(dir, "test", c.cert), 0);
-        httplib::SSLServer server((dir + "/test-cert.pem").c_str(),
-                                  (dir + "/test-key.pem").c_str());
-        server.Get("/x", [](const httplib::Request&, httplib::Response& answer) {
-            answer.set_content("hello", "text/plain");
-        });
-        const int port = server.bind_to_any_port("127.0.0.1");
-        std::thread thread([&] { server.listen_after_bind(); });
-        std::vector<uint8_t> der;
-        ASSERT_EQ(uni_base64_decode(cloud_certificate_der(dir + "/test-cert.pem"), der), 0);
-        const std::string trusted[] = {std::string(text_of(der))};
-        EXPECT_EQ(rori_tls_learn_ca(std::span(trusted, c.trusted ? 1 : 0)), 0);
-        EXPECT_EQ(https_get("https://localhost:" + std::to_string(port) + "/x", status, body),
-                  c.ret);
-        while (!server.is_running()) usleep(1000);
-        server.stop();
-        thread.join();
+        Server server(dir);
+        if (c.trusted) server.trust();
+        EXPECT_EQ(https_get(server.url("localhost"), status, body), c.ret);
     }
+    // A name that does not resolve is reached by the address that the cloud gave,
+    // and its certificate checked all the same.
+    gw_cntl_update([](GW_CNTL_S& gw) {
+        gw.gw_ai.hs_url = "https://gone.invalid:1/api";
+        gw.gw_ai.hs_ip = "127.0.0.1";
+        return 0;
+    });
+    ASSERT_EQ(iot_httpc_dns_cache_update(), 0);
+    ASSERT_EQ(cloud_make_certificate(dir, "test", {.host = "gone.invalid"}), 0);
+    Server server(dir);
+    server.trust();
+    EXPECT_EQ(https_get(server.url("gone.invalid"), status, body), 0);
+    EXPECT_EQ(https_get(server.url("localhost"), status, body), -1);
+
     const std::string junk[] = {"junk"};
     EXPECT_EQ(rori_tls_learn_ca(junk), -1);
 }

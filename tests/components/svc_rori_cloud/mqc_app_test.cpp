@@ -18,6 +18,16 @@ namespace {
 
 using MqcApp = TestGateway;
 
+TEST(MqttDirect, HasThreePlacesForListeners) {
+    const MQTT_DIRECT_CB listeners[] = {[](std::string_view) {}, [](std::string_view) {},
+                                        [](std::string_view) {}, [](std::string_view) {}};
+    EXPECT_EQ(rori_svc_mqtt_direct_reg_cb({}), -2);
+    for (int i = 0; i < 3; i++) EXPECT_EQ(rori_svc_mqtt_direct_reg_cb(listeners[i]), 0);
+    EXPECT_EQ(rori_svc_mqtt_direct_reg_cb(listeners[3]), -24);
+    EXPECT_EQ(rori_svc_mqtt_direct_reg_cb(listeners[0]), 0) << "known";
+    EXPECT_EQ(rori_svc_mqtt_direct_is_connected(), 0);
+}
+
 TEST_F(MqcApp, JoinsAHomeAndDoesWhatItIsTold) {
     EXPECT_EQ(mqc_prot_data_rept(4, "{}", 1, 5), OPRT_MQTT_OFFLINE);
     EXPECT_EQ(gw_mq_ctrl_send("other", "{}"), OPRT_MQ_CTRL_OFFLINE);

@@ -66,14 +66,14 @@ TEST_F(MqttClientTest, ChecksCertificateAndHostName) {
 }
 
 TEST_F(MqttClientTest, TellsTheEndOfEachPublishOnce) {
+    Counter good;
+    Counter bad;
+    const auto done = [&](int result) { (result == 0 ? good : bad).add(); };
     MqttClient client("test", login(), count());
     EXPECT_EQ(client.publish(out_, "x", 1, 1000, [](int) { FAIL(); }), OPRT_MQTT_OFFLINE);
     client.start();
     ASSERT_TRUE(seen(MQTT_STATE_E::UP).wait(1));
 
-    Counter good;
-    Counter bad;
-    const auto done = [&](int result) { (result == 0 ? good : bad).add(); };
     EXPECT_EQ(client.publish(out_, "x", 1, 5000, done), 0);
     EXPECT_EQ(client.publish(out_, "x", 0, 5000, done), 0);
     EXPECT_TRUE(good.wait(2));
@@ -98,12 +98,12 @@ TEST_F(MqttClientTest, TellsTheEndOfEachPublishOnce) {
 TEST_F(MqttClientTest, PublishesUnderTheCallersLock) {
     constexpr int THREADS = 8;
     constexpr int EACH = 100;
-    MqttClient client("test", login(), count());
-    client.start();
-    ASSERT_TRUE(seen(MQTT_STATE_E::UP).wait(1));
     std::mutex mtx;
     Counter ends;
     int refused = 0;
+    MqttClient client("test", login(), count());
+    client.start();
+    ASSERT_TRUE(seen(MQTT_STATE_E::UP).wait(1));
     std::vector<std::thread> threads;
     for (int i = 0; i < THREADS; i++)
         threads.emplace_back([&] {
