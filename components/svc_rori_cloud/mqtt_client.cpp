@@ -3,6 +3,7 @@
 #include <MQTTAsync.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <openssl/crypto.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -43,6 +44,10 @@ constexpr int64_t LONG_SESSION_MS = 60'000;
 
 constexpr int REFUSED_BAD_LOGIN = 4;  // codes of the broker's answer to a connect
 constexpr int REFUSED_NOT_ALLOWED = 5;
+
+// The library's threads go on while the process exits, so OpenSSL must not clean
+// up behind their backs. Only the very first call of OpenSSL can say so.
+[[maybe_unused]] const int openssl_stays = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 
 // Of the library's handle. The state cares only about the one in use.
 enum class LINK_E {
