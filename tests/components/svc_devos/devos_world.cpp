@@ -302,8 +302,8 @@ int deliver_request(const std::string& request) {
     return it != requests.end() ? it->second(json.get()) : -1;
 }
 
-int online_log_runstat_pub(std::string_view) {
-    return 0;
+int online_log_runstat_pub(std::string_view text) {
+    return noted("runstat " + std::string(text));
 }
 int online_log_realtime_pub(std::string_view) {
     return 0;
