@@ -6,8 +6,9 @@
 // A publication calls all subscribers in the publisher's thread, one after the
 // other, with the event's own lock held: callbacks of one event never run side
 // by side. A callback may publish, subscribe and unsubscribe, its own event
-// included. Two callbacks that publish each other's event from two threads
-// would lock each other out.
+// included. Subscribing and unsubscribing wait while another thread publishes
+// that event, so what was unsubscribed is not running either. Two callbacks that
+// use each other's event from two threads would lock each other out.
 #pragma once
 
 #include <cstddef>

@@ -140,8 +140,12 @@ int tal_log_add_output_term(std::string_view name, LOG_OUTPUT_CB output) {
 
 int tal_log_del_output_term(std::string_view name) {
     STATE_S& st = state();
+    OUTPUT_S removed;  // destroyed after the lock is released: what it captured may log
     const std::lock_guard lock(st.mtx);
-    std::erase_if(st.outputs, [&](const OUTPUT_S& output) { return output.name == name; });
+    const auto it = std::ranges::find(st.outputs, name, &OUTPUT_S::name);
+    if (it == st.outputs.end()) return 0;
+    removed = std::move(*it);
+    st.outputs.erase(it);
     return 0;
 }
 

@@ -11,6 +11,7 @@
 #include <sys/time.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <memory>
@@ -224,6 +225,8 @@ void tal_net_fd_zero(fd_set& set) {
 int tal_net_select(int count, fd_set* read, fd_set* write, fd_set* error, int timeout_ms) {
     if (count <= 0) return count;
     timeval time{timeout_ms / 1000, timeout_ms % 1000 * 1000};
+    // The kernel would read and write behind the sets.
+    count = std::min(count, FD_SETSIZE);
     return ::select(count, read, write, error, timeout_ms == 0 ? nullptr : &time);
 }
 

@@ -119,7 +119,7 @@ int configure(int fd, const TKL_UART_CFG_S& cfg) {
 int tkl_uart_init(uint32_t port_id, const TKL_UART_CFG_S& cfg) {
     const std::string device = device_of(port_id);
     if (device.empty()) return OPRT_INVALID_PARM;
-    (void)take_port(port_id);  // closes it
+    (void)tkl_uart_deinit(port_id);  // succeeds always
 
     const int fd = ::open(device.c_str(), O_RDWR | O_NOCTTY | O_NONBLOCK | O_CLOEXEC);
     if (fd < 0) {
@@ -161,8 +161,9 @@ int tkl_uart_read(uint32_t port_id, std::span<uint8_t> buffer) {
     const PORT_PTR port = port_of(port_id);
     if (!port) return -1;
     const ssize_t got = ::read(port->fd, buffer.data(), std::min(buffer.size(), TRANSFER_MAX));
-    if (got >= 0) return int(got);
-    return errno == EAGAIN || errno == EINTR ? 0 : -15;
+    if (got > 0 || buffer.empty()) return int(got);
+    // A quiet line answers EAGAIN; no bytes means that the device has gone.
+    return got < 0 && (errno == EAGAIN || errno == EINTR) ? 0 : -15;
 }
 
 int tkl_uart_wait_for_data(uint32_t port_id, int timeout_ms) {

@@ -33,7 +33,8 @@ int tkl_uart_deinit(uint32_t port_id);
 // The count, less than asked for or 0 when the line is busy; -1 not open, -14
 // failed.
 int tkl_uart_write(uint32_t port_id, std::span<const uint8_t> data);
-// The count, 0 when nothing is there; -1 not open, -15 failed.
+// The count, 0 when nothing is there; -1 not open, -15 failed or unplugged.
 int tkl_uart_read(uint32_t port_id, std::span<uint8_t> buffer);
-// 0 when there is data, -20 after the time; -1 not open. -1 ms waits for ever.
+// 0 when there is data or reading would fail, -20 after the time; -1 not open.
+// -1 ms waits for ever.
 int tkl_uart_wait_for_data(uint32_t port_id, int timeout_ms);

@@ -12,7 +12,7 @@ struct TKL_WIRED_IP_S {
     std::string gw;
 };
 using TKL_WIRED_MAC = std::array<uint8_t, 6>;
-// 1 when the cable is in and the interface has an address, else 0.
+// 1 when the interface is up and has an address, else 0.
 using TKL_WIRED_STATUS_CB = std::function<void(int status)>;
 
 int tkl_wired_get_status(int& status);

@@ -174,7 +174,7 @@ TIME_S uni_mktime(const UNI_TM_S& tm) {
     const int64_t days = sys_days{month / 1}.time_since_epoch().count() + int64_t{tm.tm_mday} - 1;
     const int64_t posix =
         days * DAY_S + int64_t{tm.tm_hour} * 3600 + int64_t{tm.tm_min} * 60 + tm.tm_sec;
-    return posix < 0 ? 0 : TIME_S(posix);
+    return TIME_S(std::clamp<int64_t>(posix, 0, UINT32_MAX));
 }
 
 UNI_TM_S uni_gmtime_r(int64_t posix) {

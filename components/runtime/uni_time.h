@@ -67,6 +67,7 @@ int uni_get_utc_time(UNI_TM_S& out);
 TIME_S uni_time_get_sum_posix();
 
 // Between UTC seconds and the calendar. Fields out of range carry over, so
-// that month 12 is the next January; years before 1970 give 0.
+// that month 12 is the next January. What TIME_S cannot hold gives its first or
+// last second.
 TIME_S uni_mktime(const UNI_TM_S& tm);
 UNI_TM_S uni_gmtime_r(int64_t posix);

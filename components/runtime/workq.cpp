@@ -164,7 +164,9 @@ int tal_workqueue_get_num(const WORKQUEUE_HANDLE& queue) {
 bool tal_workqueue_check_blocked(const WORKQUEUE_HANDLE& queue) {
     if (!queue) return false;
     const std::lock_guard lock(queue->mtx);
-    return std::exchange(queue->checked, !queue->items.empty()) && !queue->items.empty();
+    const bool waiting = !queue->items.empty();
+    // An idle thread is not marked: new work may not have woken it by the next check.
+    return std::exchange(queue->checked, waiting || queue->callback_now) && waiting;
 }
 
 struct DELAYED_WORK_S {

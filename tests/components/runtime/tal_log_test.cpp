@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <future>
+#include <memory>
 #include <string>
 #include <thread>
 #include <vector>
@@ -91,6 +92,13 @@ TEST_F(Log, OutputsAreKnownByName) {
     tal_log_del_output_term("a");
     PR_INFO("x");
     EXPECT_EQ(order, "bab");
+
+    struct SAYS_BYE_S {
+        ~SAYS_BYE_S() { PR_INFO("bye"); }
+    };
+    tal_log_add_output_term("c", [bye = std::make_shared<SAYS_BYE_S>()](std::string_view) {});
+    tal_log_del_output_term("c");
+    EXPECT_THAT(lines_.back(), EndsWith("bye\r\n"));
 }
 
 TEST_F(Log, HexDumpHasRowsOfAtLeast64Bytes) {

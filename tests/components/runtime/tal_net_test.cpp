@@ -3,8 +3,11 @@
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <thread>
@@ -88,6 +91,25 @@ TEST_F(TcpPair, TellsWhetherDataIsThere) {
     EXPECT_EQ(tal_net_select(0, &set, nullptr, nullptr, 0), 0);
     EXPECT_EQ(tal_net_fd_set(1024, set), -2);
     EXPECT_FALSE(tal_net_fd_isset(1024, set));
+}
+
+TEST_F(TcpPair, SelectStaysInsideItsSets) {
+    constexpr int HIGH_FD = 1500;
+    rlimit limit{};
+    ::getrlimit(RLIMIT_NOFILE, &limit);
+    limit.rlim_cur = std::min<rlim_t>(limit.rlim_max, 2 * HIGH_FD);
+    ::setrlimit(RLIMIT_NOFILE, &limit);
+    ASSERT_EQ(::dup2(server, HIGH_FD), HIGH_FD);
+
+    struct {
+        fd_set set{};
+        uint64_t behind[16] = {1};  // descriptor 1024, which is closed
+    } sets;
+    tal_net_send(client, bytes_of("a"));
+    tal_net_fd_set(server, sets.set);
+    EXPECT_EQ(tal_net_select(HIGH_FD + 1, &sets.set, nullptr, nullptr, 1000), 1);
+    EXPECT_EQ(sets.behind[0], 1u);
+    ::close(HIGH_FD);
 }
 
 TEST_F(TcpPair, KeepsItsOptions) {

@@ -9,6 +9,7 @@
 #include <array>
 #include <cstdlib>
 #include <string>
+#include <utility>
 
 namespace {
 
@@ -78,6 +79,13 @@ TEST_F(Uart, ReopensWithOtherSettings) {
     EXPECT_EQ(tkl_uart_read(port, buffer), -1);
     EXPECT_EQ(tkl_uart_write(port, buffer), -1);
     EXPECT_EQ(tkl_uart_wait_for_data(port, 0), -1);
+}
+
+TEST_F(Uart, TellsWhenTheDeviceIsUnplugged) {
+    ASSERT_EQ(tkl_uart_init(port, {}), 0);
+    ::close(std::exchange(far_end, -1));
+    EXPECT_EQ(tkl_uart_wait_for_data(port, -1), 0);
+    EXPECT_EQ(tkl_uart_read(port, buffer), -15);
 }
 
 TEST(UartPort, IsChecked) {

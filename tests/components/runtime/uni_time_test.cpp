@@ -65,6 +65,7 @@ TEST(Time, ConvertsDatesBothWays) {
     }
     EXPECT_EQ(uni_mktime({.tm_mon = 12, .tm_year = 123}), 1'704'067'200u);  // next January
     EXPECT_EQ(uni_mktime({.tm_year = 60}), 0u);
+    EXPECT_EQ(uni_mktime({.tm_year = 300}), 0xFFFFFFFFu);
 }
 
 TEST(Time, RunsWithTheSteadyClockFromTheLastSetting) {

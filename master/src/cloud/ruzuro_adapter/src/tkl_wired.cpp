@@ -33,10 +33,20 @@ int ask(unsigned long request, ifreq& answer) {
     return ret == 0 ? 0 : -1;
 }
 
+// Logs nothing: no address only means that the cable is out, and the watcher
+// asks once a second.
+int read_status(int& status) {
+    ifreq flags, addr;
+    status = 0;
+    const int ret = ask(SIOCGIFFLAGS, flags);
+    if (ret == 0) status = (flags.ifr_flags & IFF_UP) && ask(SIOCGIFADDR, addr) == 0;
+    return ret;
+}
+
 void watch(const TKL_WIRED_STATUS_CB& cb) {
     for (int last = -1;; tal_system_sleep(POLL_MS)) {
         int status = 0;
-        if (tkl_wired_get_status(status) != 0) status = 0;
+        (void)read_status(status);  // 0 when it fails
         if (status != last) cb(status);
         last = status;
     }
@@ -59,15 +69,10 @@ int tkl_wired_get_ip(TKL_WIRED_IP_S& ip) {
 }
 
 int tkl_wired_get_status(int& status) {
-    status = 0;
-    ifreq flags, addr;
-    if (const int ret = ask(SIOCGIFFLAGS, flags)) {
-        PR_ERR("%s", ret == SOCKET_FAILED ? "socket failed" : "ioctl failed");
-        return -1;
-    }
-    // No address is no failure worth a line a second: the cable is out.
-    status = (flags.ifr_flags & IFF_UP) && ask(SIOCGIFADDR, addr) == 0;
-    return 0;
+    const int ret = read_status(status);
+    if (ret == 0) return 0;
+    PR_ERR("%s", ret == SOCKET_FAILED ? "socket failed" : "ioctl failed");
+    return -1;
 }
 
 int tkl_wired_get_mac(TKL_WIRED_MAC& mac) {
@@ -85,8 +90,11 @@ int tkl_wired_watch_status(TKL_WIRED_STATUS_CB cb) {
     static std::atomic_flag watched;
     if (watched.test_and_set()) return 0;
     TAL_THREAD_HANDLE thread;  // runs until the process ends
-    return tal_thread_create_and_start(thread, {}, {}, [cb = std::move(cb)] { watch(cb); },
-                                       {.stack_size = 4096, .priority = 3, .name = "wired_status"});
+    const int ret =
+        tal_thread_create_and_start(thread, {}, {}, [cb = std::move(cb)] { watch(cb); },
+                                    {.stack_size = 4096, .priority = 3, .name = "wired_status"});
+    if (ret != 0) watched.clear();  // the next call may have more luck
+    return ret;
 }
 
 // The gateway's board sets both itself.
