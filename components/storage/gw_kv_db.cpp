@@ -33,10 +33,10 @@ int gw_kv_db_init() {
 int gw_kv_db_reset() {
     int ret = gw_kv_db_init();  // only an open database can be dropped
     if (ret != 0) return ret;
-    opened = false;
     const int common = rcd_db_drop(GW_KV_DB_COMMON);
     const int sec = rcd_db_drop(GW_KV_DB_SEC);
-    ret = gw_kv_db_init();
+    ret = open_both();
+    opened = ret == 0;
     return common != 0 ? common : sec != 0 ? sec : ret;
 }
 

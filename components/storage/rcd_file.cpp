@@ -125,6 +125,12 @@ bool rcd_image_is_whole(const RCD_IMAGE_S& image) {
                                [&](const auto& rcd) { return !rcd.valid || is_sound(image, rcd); });
 }
 
+bool rcd_image_key_fits(const RCD_IMAGE_S& image, const STORE_KEY& key) {
+    return !image.rcds.empty() && std::ranges::all_of(image.rcds, [&](const auto& rcd) {
+        return !is_sound(image, rcd) || store_key_fits(key, record_bytes(image, rcd));
+    });
+}
+
 void rcd_image_mend(RCD_IMAGE_S& image, const RCD_IMAGE_S& spare) {
     for (auto& rcd : image.rcds) {
         if (!rcd.valid || is_sound(image, rcd)) continue;

@@ -65,6 +65,9 @@ bool rcd_image_unusable(int load_result);  // absent or damaged: others may take
 // Whether all valid records have their bytes.
 bool rcd_image_is_whole(const RCD_IMAGE_S& image);
 
+// Whether there are records and all are encrypted with this key.
+bool rcd_image_key_fits(const RCD_IMAGE_S& image, const STORE_KEY& key);
+
 // Replaces each damaged record by the spare's of the same key, or gives it up.
 void rcd_image_mend(RCD_IMAGE_S& image, const RCD_IMAGE_S& spare);
 

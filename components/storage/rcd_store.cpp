@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <array>
+#include <filesystem>
 #include <vector>
 
 #include "runtime/sw_timer.h"
@@ -20,6 +21,20 @@ int make_dir(const std::string& dir) {
     if (stat(dir.c_str(), &info) == 0 || mkdir(dir.c_str(), 0775) == 0) return 0;
     PR_ERR("can mkdir path:%s", dir.c_str());
     return OPRT_COM_ERROR;
+}
+
+// Whether the key belongs to one of the databases. Plain ones don't answer to any.
+bool opens_database(const std::string& dir, const STORE_KEY& key) {
+    std::error_code error;  // an unreadable directory has no databases
+    std::filesystem::directory_iterator it(dir, error), end;
+    for (; !error && it != end; it.increment(error)) {
+        StoreFile file;
+        RCD_IMAGE_S image;
+        if (it->path().extension() != ".rdb") continue;
+        if (rcd_image_load(it->path(), file, image) == 0 && rcd_image_key_fits(image, key))
+            return true;
+    }
+    return false;
 }
 
 enum JOB_E { JOB_SAVE, JOB_BACKUP, JOB_MERGE_CHECK, JOB_MERGE, JOB_COUNT };
@@ -103,9 +118,9 @@ int RcdStore::init(std::string_view path) {
     const std::string dir = std::string(path) + "/rcdDb/";
     if (const int ret = make_dir(dir); ret != 0) return ret;
     STORE_KEY key;
-    if (const int ret = load_store_key(dir + std::string(KEY_FILE) + ".rdb", nullptr, key);
-        ret != 0)
-        return ret;
+    const auto opens_data = [&](const STORE_KEY& tried) { return opens_database(dir, tried); };
+    const std::string key_file = dir + std::string(KEY_FILE) + ".rdb";
+    if (const int ret = load_store_key(key_file, nullptr, opens_data, key); ret != 0) return ret;
     GW_THRD_TEMP_HDL jobs;
     if (const int ret = gw_thread_pool_temp_get(jobs); ret != 0) {
         PR_ERR("gw_thread_pool_temp_get fail %d", ret);
@@ -218,7 +233,11 @@ int RcdStore::copy_check(std::string_view name) {
     return OPRT_COM_ERROR;
 }
 
+// The update is over once all of it is on disk: without its last records the
+// next start needs the copy.
 int RcdStore::copy_remove(std::string_view name) {
-    const int ret = check_name(name);
+    int ret = check_name(name);
+    const OPEN db = ret == 0 ? find(name) : nullptr;
+    if (db) ret = db->table.save();
     return ret == 0 ? remove_file(RCD_PATHS_S(dir_, name).copy) : ret;
 }

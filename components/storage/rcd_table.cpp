@@ -320,7 +320,7 @@ RCD_DUE_S RcdTable::due() {
 
 int RcdTable::save() {
     const std::lock_guard lock(mtx_);
-    return file_.is_open() ? save_pending() : OPRT_COM_ERROR;
+    return save_pending();
 }
 
 int RcdTable::backup() {

@@ -65,25 +65,46 @@ SimpleKv::~SimpleKv() {
 int SimpleKv::load(const STORE_KEY& data_key) {
     const std::lock_guard lock(mtx_);
     const bool has_data = exists(folder_ + DATA_FILE) || exists(folder_ + BACKUP_FILE);
-    if (load_store_key(folder_ + KEY_FILE, has_data ? &data_key : nullptr, key_) != 0)
+    const auto opens_data = [&](const STORE_KEY& key) { return is_key_of_data(key); };
+    if (load_store_key(folder_ + KEY_FILE, has_data ? &data_key : nullptr, opens_data, key_) != 0)
         return SIMPLEKV_CREATE_FAILED;
 
     KV_IMAGE_S image;
     bool changed = false;
     if (load_best(image, changed) != 0) return SIMPLEKV_OPEN_FAILED;
-    if (changed) return store(image) == 0 ? 0 : SIMPLEKV_CREATE_FAILED;
-
+    if (changed && store(image) == 0) return 0;
+    if (changed) {
+        // A damaged value must not keep the others away while the disk is full.
+        bool converted = false;
+        if (load_image(folder_ + DATA_FILE, image, converted) != 0 || converted)
+            return SIMPLEKV_CREATE_FAILED;
+    }
     if (open_file(folder_ + DATA_FILE, file_) != 0) return SIMPLEKV_OPEN_FAILED;
     index_ = std::move(image.index);
+    if (!is_backup_current()) backup_later();
+    return 0;
+}
 
+bool SimpleKv::is_key_of_data(const STORE_KEY& key) const {
+    for (const char* name : {DATA_FILE, BACKUP_FILE}) {
+        KV_IMAGE_S image;
+        bool converted = false;
+        if (load_image(folder_ + name, image, converted) != 0 || converted) continue;
+        const auto fits = [&](const MAG_REC_S& slot) {
+            return !slot.valid || !kv_is_sound(image.bytes, slot) ||
+                   store_key_fits(key, kv_stored(image.bytes, slot));
+        };
+        return std::ranges::all_of(image.index.slots, fits);
+    }
+    return false;
+}
+
+bool SimpleKv::is_backup_current() const {
     DATA_HD_S backup;
     StoreFile file;
     const std::span into(reinterpret_cast<uint8_t*>(&backup), sizeof backup);
-    const bool current = open_file(folder_ + BACKUP_FILE, file) == 0 &&
-                         read_at(file, 0, into) == 0 &&
-                         std::memcmp(&backup, &index_.hd, sizeof backup) == 0;
-    if (!current) backup_later();
-    return 0;
+    return open_file(folder_ + BACKUP_FILE, file) == 0 && read_at(file, 0, into) == 0 &&
+           std::memcmp(&backup, &index_.hd, sizeof backup) == 0;
 }
 
 // OPRT_NOT_FOUND for a file that is absent or of no use.
@@ -248,13 +269,11 @@ void SimpleKv::dump() {
 // --- the backup ---------------------------------------------------------------
 
 int SimpleKv::backup() {
+    const std::lock_guard lock(mtx_);
     KV_IMAGE_S image;
     bool changed = false;
-    {
-        const std::lock_guard lock(mtx_);
-        if (const int ret = load_best(image, changed); ret != 0) return ret;
-        if (changed && store(image) != 0) return KVS_WRITE_FAILED;
-    }
+    if (const int ret = load_best(image, changed); ret != 0) return ret;
+    if (changed && store(image) != 0) return KVS_WRITE_FAILED;
     return replace_file(folder_ + BACKUP_FILE, image.bytes);
 }
 

@@ -48,6 +48,8 @@ public:
 private:
     SimpleKv(std::string folder, int backup_ms);
     int load(const STORE_KEY& data_key);
+    bool is_key_of_data(const STORE_KEY& key) const;
+    bool is_backup_current() const;
     int load_image(const std::string& path, KV_IMAGE_S& image, bool& changed) const;
     int load_best(KV_IMAGE_S& image, bool& changed) const;
     int read_slot(const MAG_REC_S& slot, std::string& value) const;

@@ -12,10 +12,6 @@ namespace {
 constexpr uint32_t OLD_HD_SIZE = 2048;  // of most version 0 files
 constexpr uint32_t SLACK_MAX = 128;     // room that a compaction leaves to an area
 
-std::string_view key_of(const MAG_REC_S& slot) {
-    return {slot.key, strnlen(slot.key, sizeof slot.key)};
-}
-
 void set_key(MAG_REC_S& slot, std::string_view key) {
     std::ranges::fill(slot.key, 0);
     std::ranges::copy(key.substr(0, KV_KEY_MAX), slot.key);
@@ -63,6 +59,8 @@ bool read_index(std::span<const uint8_t> file, KV_INDEX_S& index) {
     if (!index.slots.empty())
         std::memcpy(index.slots.data(), file.data() + sizeof index.hd,
                     index.slots.size() * sizeof(MAG_REC_S));
+    for (auto& slot : index.slots)  // no key without its NUL, whoever wrote the file
+        if (std::exchange(slot.key[KV_KEY_MAX], 0) != 0) slot.valid = 0;
     return true;
 }
 
@@ -125,12 +123,12 @@ std::span<const uint8_t> kv_stored(std::span<const uint8_t> file, const MAG_REC_
 
 bool kv_is_sound(std::span<const uint8_t> file, const MAG_REC_S& slot) {
     const auto data = kv_stored(file, slot);
-    return !data.empty() && slot.key[0] && !slot.key[KV_KEY_MAX] && uni_crc32(data) == slot.crc32;
+    return !data.empty() && slot.key[0] && uni_crc32(data) == slot.crc32;
 }
 
 const MAG_REC_S* kv_find(const KV_INDEX_S& index, std::string_view key) {
     for (const auto& slot : index.slots)
-        if (slot.valid && key_of(slot) == key) return &slot;
+        if (slot.valid && key == slot.key) return &slot;
     return nullptr;
 }
 
@@ -151,7 +149,8 @@ bool kv_put(KV_IMAGE_S& image, std::string_view key, std::span<const uint8_t> da
     MAG_REC_S* const own = kv_find(image.index, key);
     MAG_REC_S* const target = slot_with_room(image.index, own, data.size());
     if (!target && image.index.slots.size() == KV_SLOTS_MAX) return false;
-    if (own) own->valid = 0;
+    for (auto& slot : image.index.slots)  // a damaged file may have the key twice
+        if (slot.valid && key == slot.key) slot.valid = 0;
 
     MAG_REC_S slot = target ? *target : MAG_REC_S{.size = kv_area_size(data.size())};
     slot.valid = 1;
@@ -169,16 +168,20 @@ bool kv_put(KV_IMAGE_S& image, std::string_view key, std::span<const uint8_t> da
 }
 
 void kv_mend(KV_IMAGE_S& image, const KV_IMAGE_S& spare) {
-    for (size_t i = 0; i < image.index.slots.size(); i++) {
-        MAG_REC_S& slot = image.index.slots[i];
+    std::vector<const MAG_REC_S*> found;
+    for (auto& slot : image.index.slots) {
         if (!slot.valid || kv_is_sound(image.bytes, slot)) continue;
-        const std::string_view key = key_of(slot);
-        const MAG_REC_S* good = kv_find(spare.index, key);
+        const MAG_REC_S* good = kv_find(spare.index, slot.key);
         if (good && !kv_is_sound(spare.bytes, *good)) good = nullptr;
-        PR_ERR("the value of %.*s is damaged, %s", int(key.size()), key.data(),
-               good ? "taken from the backup" : "lost");
+        PR_ERR("the value of %s is damaged, %s", slot.key, good ? "taken from the backup" : "lost");
         slot.valid = 0;
-        if (good) (void)kv_put(image, good->key, kv_stored(spare.bytes, *good));
+        if (good) found.push_back(good);
+    }
+    for (const MAG_REC_S* good : found) {
+        const auto data = kv_stored(spare.bytes, *good);
+        if (kv_put(image, good->key, data)) continue;
+        kv_compact(image);  // leaves out the damaged slots at least
+        (void)kv_put(image, good->key, data);
     }
 }
 

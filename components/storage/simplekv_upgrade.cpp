@@ -10,14 +10,16 @@ namespace {
 // Covers what deleted values left behind in plain text.
 constexpr uint8_t ERASED = 'X';
 
-// The slot's value as the current version stores it. A damaged one stays as it
-// is, with a checksum that does not fit, and is mended like any other.
+// The slot's value as the current version stores it. Nothing of a plain one that
+// is damaged: without bytes it is mended like any other.
 std::vector<uint8_t> convert(std::span<const uint8_t> file, bool plain, const STORE_KEY& key,
                              MAG_REC_S& slot) {
     const auto stored = kv_stored(file, slot);
-    std::vector<uint8_t> data(stored.begin(), stored.end());
-    if (!plain || !kv_is_sound(file, slot)) return data;
-    if (aes128_ecb_encode(stored, data, key) != 0 || data.size() > KV_DATA_MAX) return data;
+    if (!plain) return {stored.begin(), stored.end()};
+    const bool sound = kv_is_sound(file, slot);
+    slot.datalen = 0;
+    std::vector<uint8_t> data;
+    if (!sound || aes128_ecb_encode(stored, data, key) != 0 || data.size() > KV_DATA_MAX) return {};
     slot.datalen = uint16_t(data.size());
     slot.crc32 = uni_crc32(data);
     return data;

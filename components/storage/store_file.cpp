@@ -11,6 +11,7 @@
 #include <cstring>
 #include <utility>
 
+#include "runtime/aes128.h"
 #include "runtime/tal_log.h"
 
 namespace {
@@ -78,12 +79,16 @@ std::string temp_name(const std::string& path) {
     return path + "_bak_new";
 }
 
-// The key is stored with its bytes in reverse order.
+// The key is stored with its bytes in reverse order. OPRT_NOT_FOUND: absent or
+// cut short.
+constexpr int KEY_UNREADABLE = 1;  // the flash does not deliver it
 int read_key(const std::string& path, STORE_KEY& key) {
     StoreFile file;
     if (const int ret = open_file(path, file); ret != 0) return ret;
     STORE_KEY stored;
-    if (read_at(file, 0, stored) != 0) return OPRT_NOT_FOUND;  // cut short: as good as none
+    const ssize_t got = TEMP_FAILURE_RETRY(pread(file.fd(), stored.data(), stored.size(), 0));
+    if (got < 0) return KEY_UNREADABLE;
+    if (got != ssize_t(stored.size())) return OPRT_NOT_FOUND;
     std::ranges::reverse_copy(stored, key.begin());
     return 0;
 }
@@ -122,12 +127,13 @@ int open_file(const std::string& path, StoreFile& file) {
 int read_file(const StoreFile& file, std::vector<uint8_t>& bytes) {
     struct stat info {};
     if (fstat(file.fd(), &info) != 0) return OPRT_COM_ERROR;
-    std::vector<uint8_t> all(info.st_size);
-    for (int64_t at = 0; at < info.st_size;) {
-        ssize_t got = pread(file.fd(), all.data() + at, info.st_size - at, at);
+    const int64_t size = std::min<int64_t>(info.st_size, FILE_SIZE_MAX);
+    std::vector<uint8_t> all(size);
+    for (int64_t at = 0; at < size;) {
+        ssize_t got = pread(file.fd(), all.data() + at, size - at, at);
         if (got < 0 && errno == EINTR) continue;
         if (got < 0 && (errno == EIO || errno == EBADMSG))
-            got = std::min<int64_t>(PAGE_BYTES - at % PAGE_BYTES, info.st_size - at);
+            got = std::min<int64_t>(PAGE_BYTES - at % PAGE_BYTES, size - at);
         if (got <= 0) return OPRT_COM_ERROR;
         at += got;
     }
@@ -182,20 +188,27 @@ int remove_file(const std::string& path) {
     return sync_folder(path);
 }
 
-int load_store_key(const std::string& path, const STORE_KEY* data_key, STORE_KEY& key) {
+int load_store_key(const std::string& path, const STORE_KEY* data_key, const OPENS_DATA& opens_data,
+                   STORE_KEY& key) {
     const std::string copy = path + "_bak";
     STORE_KEY first, second;
     const int in_file = read_key(path, first);
     const int in_copy = read_key(copy, second);
     // A descriptor or a right that is missing today does not mean a lost key.
-    if (in_file != 0 && in_file != OPRT_NOT_FOUND) return in_file;
-    if (in_file != 0 && in_copy != 0 && in_copy != OPRT_NOT_FOUND) return in_copy;
+    if (in_file < 0 && in_file != OPRT_NOT_FOUND) return in_file;
+    if (in_file != 0 && in_copy < 0 && in_copy != OPRT_NOT_FOUND) return in_copy;
 
     STORE_KEY chosen;
-    if (in_file == 0) {
+    if (in_file == 0 && in_copy == 0 && first != second) {
+        chosen = !opens_data(first) && opens_data(second) ? second : first;
+        PR_ERR("%s and its copy differ, the %s counts", path.c_str(),
+               chosen == first ? "file" : "copy");
+    } else if (in_file == 0) {
         chosen = first;
     } else if (in_copy == 0) {
         chosen = second;
+    } else if (in_file == KEY_UNREADABLE || in_copy == KEY_UNREADABLE) {
+        return failed("read", path);
     } else if (data_key) {
         chosen = *data_key;
     } else if (getrandom(chosen.data(), chosen.size(), 0) != ssize_t(chosen.size())) {
@@ -203,10 +216,20 @@ int load_store_key(const std::string& path, const STORE_KEY* data_key, STORE_KEY
     }
 
     const bool stored = in_file == 0 || in_copy == 0;
-    if (in_file != 0 && write_key(path, chosen) != 0 && !stored) return OPRT_COM_ERROR;
+    if ((in_file != 0 || first != chosen) && write_key(path, chosen) != 0 && !stored)
+        return OPRT_COM_ERROR;
     if (in_copy != 0 || second != chosen) (void)write_key(copy, chosen);  // logged; one is enough
     key = chosen;
     return 0;
+}
+
+bool store_key_fits(const STORE_KEY& key, std::span<const uint8_t> stored) {
+    if (stored.empty() || stored.size() % AES128_BLOCK != 0) return false;
+    std::vector<uint8_t> end;
+    if (aes128_ecb_decode(stored.last(AES128_BLOCK), end, key) != 0) return false;
+    const uint8_t padding = end.back();
+    return padding != 0 && padding <= AES128_BLOCK &&
+           std::all_of(end.end() - padding, end.end(), [&](uint8_t b) { return b == padding; });
 }
 
 void store_fault_set(int nth, STORE_FAULT_E what) {

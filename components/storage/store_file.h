@@ -14,6 +14,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 #include <vector>
@@ -42,8 +43,10 @@ private:
 // interrupted replacement of the same path left behind.
 int open_file(const std::string& path, StoreFile& file);
 
-// The whole file. A page that the flash cannot deliver reads as zeros, so that
-// checksums fail where it lies and nowhere else.
+// The whole file, but no more than FILE_SIZE_MAX: no store grows so large, a
+// damaged or foreign file may. A page that the flash cannot deliver reads as
+// zeros, so that checksums fail where it lies and nowhere else.
+constexpr int64_t FILE_SIZE_MAX = 64 << 20;
 int read_file(const StoreFile& file, std::vector<uint8_t>& bytes);
 
 // Exactly `into.size()` bytes at `offset`, or OPRT_COM_ERROR.
@@ -67,13 +70,21 @@ int append_at(const StoreFile& file, int64_t offset, std::span<const uint8_t> by
 int remove_file(const std::string& path);
 
 // The AES-128 key of a store, kept in a key file and in a copy beside it
-// (name + "_bak"). Whichever of the two is whole counts, the key file first,
-// and the other one is made good. With neither, the key is `data_key`: the one
-// that the existing data is encrypted with, when the caller knows it; nullptr
-// makes a new random key. A key chosen that way is on disk when the call
-// returns 0, otherwise the call fails.
+// (name + "_bak"). Whichever of the two is whole counts, and the other one is
+// made good. When they differ, the key file came with data from another
+// gateway, or a bad byte is in it: it counts unless only the copy's key opens
+// the data. With neither, the key is `data_key`: the one that the existing
+// data is encrypted with, when the caller knows it; nullptr makes a new random
+// key. A key chosen that way is on disk when the call returns 0, otherwise the
+// call fails. A key that cannot be read now is a failure, not an absent one.
 using STORE_KEY = std::array<uint8_t, 16>;
-int load_store_key(const std::string& path, const STORE_KEY* data_key, STORE_KEY& key);
+using OPENS_DATA = std::function<bool(const STORE_KEY&)>;
+int load_store_key(const std::string& path, const STORE_KEY* data_key, const OPENS_DATA& opens_data,
+                   STORE_KEY& key);
+
+// Whether these bytes are a value that was encrypted with the key. One foreign
+// value in 256 seems to be.
+bool store_key_fits(const STORE_KEY& key, std::span<const uint8_t> stored);
 
 // For tests: what happens at the n-th change of the disk from now on (1: the
 // next one). Creating, writing, syncing, renaming and removing count as one

@@ -103,6 +103,71 @@ TEST(RcdDb, ACopyGuardsAnUpdateOfSeveralRecords) {
     EXPECT_EQ(rcd_entry_kv_read("t", "a", value), OPRT_NOT_FOUND);
 }
 
+TEST(RcdStore, AnUpdateOfSeveralRecordsIsWholeAfterAPowerCut) {
+    const TempDir dir;
+    const std::string old_state = "old old ", new_state = "new new ";
+    const auto in = [](RcdStore& store, const std::function<int(RcdTable&)>& work) {
+        EXPECT_EQ(store.with("t", work), 0);
+    };
+    const auto write_both = [&](RcdStore& store, const char* value) {
+        in(store, [&](auto& t) { return t.write("a", value); });
+        EXPECT_EQ(store.save_all(), 0);  // its timer may come at any moment
+        in(store, [&](auto& t) { return t.write("b", value); });
+    };
+    const auto open = [&](RcdStore& store) {
+        EXPECT_EQ(store.init(dir.path()), 0);
+        EXPECT_EQ(store.create("t", AREA, {}), 0);
+        if (store.copy_check("t") == 0) in(store, [](auto& t) { return t.copy_restore(); });
+        EXPECT_EQ(store.copy_remove("t"), 0);
+    };
+    const auto prepare = [&] {
+        RcdStore store;
+        open(store);
+        write_both(store, "old");
+        EXPECT_EQ(store.save_all(), 0);
+    };
+    const auto update = [&] {
+        RcdStore store;
+        open(store);
+        in(store, [](auto& t) { return t.copy_make(); });
+        write_both(store, "new");
+        EXPECT_EQ(store.copy_remove("t"), 0);
+    };
+    cut_everywhere(prepare, update, [&](bool done) {
+        RcdStore store;
+        open(store);
+        std::string found, value;
+        for (const char* key : {"a", "b"}) {
+            in(store, [&](auto& t) { return t.read(key, value); });
+            found += value + ' ';
+        }
+        EXPECT_TRUE(found == new_state || (!done && found == old_state)) << found;
+    });
+}
+
+TEST(RcdStore, TakesTheKeyThatOpensItsData) {
+    const TempDir dir;
+    const std::string key_file = dir.path() + "rcdDb/tyRcdEncKey.rdb";
+    std::string value;
+    const auto run = [&](const std::function<int(RcdTable&)>& work) {
+        RcdStore store;
+        EXPECT_EQ(store.init(dir.path()), 0);
+        EXPECT_EQ(store.create("t", AREA, {.need_backup = false, .enable_encrypt = true}), 0);
+        EXPECT_EQ(store.with("t", work), 0);
+        EXPECT_EQ(store.save_all(), 0);
+    };
+    run([](auto& t) { return t.write("a", "one") + t.write("b", "two"); });
+    const std::string right = file_text(key_file);
+    for (const std::string& path : {key_file, key_file + "_bak"}) {
+        std::string wrong = right;
+        wrong[5] ^= 1;
+        put_file(path, wrong);
+        run([&](auto& t) { return t.read("b", value); });
+        EXPECT_EQ(value, "two");
+        EXPECT_EQ(file_text(path), right);
+    }
+}
+
 TEST(RcdStore, SavesWhatNeverStopsChanging) {
     const TempDir dir;
     RcdStore store({.save_ms = 60, .backup_ms = 120, .merge_check_ms = 50, .merge_delay_ms = 20});
@@ -193,6 +258,22 @@ TEST(GwKvDb, KeepsSettingsInClearAndEncrypted) {
     EXPECT_EQ(gw_kv_db_common_read("k", value), OPRT_NOT_FOUND);
     EXPECT_EQ(gw_kv_db_sec_delete("s"), OPRT_NOT_FOUND);
     EXPECT_EQ(gw_kv_db_sec_write("s", text), 0);
+}
+
+TEST(GwKvDb, ServesAgainAfterAResetInTheMiddleOfWrites) {
+    const TempDir dir;
+    ASSERT_EQ(rcd_db_init(dir.path()), 0);
+    std::atomic<bool> stop{false};
+    const auto write = [&] {
+        while (!stop) (void)gw_kv_db_common_write("k", "v");  // fails while there is none
+    };
+    std::thread writers[] = {std::thread(write), std::thread(write), std::thread(write)};
+    for (int i = 0; i < 30; ++i) {
+        EXPECT_EQ(gw_kv_db_reset(), 0);
+        EXPECT_EQ(gw_kv_db_sec_write("s", "v"), 0);
+    }
+    stop = true;
+    for (auto& writer : writers) writer.join();
 }
 
 }  // namespace

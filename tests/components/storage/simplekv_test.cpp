@@ -138,7 +138,14 @@ TEST_F(SimpleKvTest, ConvertsOldFiles) {
         EXPECT_EQ(open()->read("ab", value), 0);  // not encrypted twice
         EXPECT_EQ(value, "hello");
     }
+    std::string damaged = v1;
+    damaged[28701] ^= 1;
+    put_file(data, damaged);
+    (void)open();
+    EXPECT_EQ(file_text(data).find("llo"), std::string::npos) << "plain text stays";
+
     put_file(data, v1);
+    std::filesystem::remove(backup);
     (void)open();
     EXPECT_EQ(file_text(data).substr(28772), std::string(72, 'X'));
     const std::string slot("\x48\0\0\0\x1c\x70\0\0\x10\0\0\0\x23\xfd\xd6\x3a", 16);
@@ -147,6 +154,8 @@ TEST_F(SimpleKvTest, ConvertsOldFiles) {
 
 // --- every operation, interrupted and failing at every change of the disk -------
 
+const std::string LONG(500, 'x');
+
 struct OPERATION_S {
     const char* what;
     std::function<int(SimpleKv&)> run;
@@ -154,7 +163,6 @@ struct OPERATION_S {
 };
 
 const VALUES BEFORE = {{"a", "alpha"}, {"b", "beta"}};
-const std::string LONG(500, 'x');
 const OPERATION_S OPERATIONS[] = {
     {"new key",
      [](SimpleKv& kv) { return kv.write("new", "1"); },
@@ -268,6 +276,23 @@ TEST_F(SimpleKvFaultTest, FullDiskFailsTheWriteOnly) {
     EXPECT_EQ(values(*open())["a"], "omega");
 }
 
+TEST_F(SimpleKvFaultTest, FullDiskHidesNoMoreThanTheDamagedValue) {
+    std::string file = start;
+    MAG_REC_S a;  // behind "gone"
+    std::memcpy(&a, &file[sizeof(DATA_HD_S) + sizeof a], sizeof a);
+    file[a.start] ^= 1;
+    put_file(data, file);
+    KV_PTR kv;
+    store_fault_set(2, STORE_FAULT_E::fail);
+    EXPECT_EQ(SimpleKv::open(dir.path(), KEY, kv), 0);
+    store_fault_set(0, STORE_FAULT_E::fail);
+    std::string value;
+    EXPECT_EQ(kv->read("a", value), KVS_DAMAGED);
+    EXPECT_EQ(values(*kv), (VALUES{{"b", "beta"}}));
+    EXPECT_EQ(kv->write("a", "again"), 0);
+    EXPECT_EQ(values(*open()), (VALUES{{"a", "again"}, {"b", "beta"}}));
+}
+
 TEST_F(SimpleKvFaultTest, LackOfDescriptorsIsNoDamage) {
     (void)open();  // its threads have what they need
     rlimit limit{};
@@ -371,10 +396,60 @@ TEST_F(SimpleKvTest, KeyFileAndItsCopyStandInForEachOther) {
     }
 }
 
-TEST_F(SimpleKvTest, DataWithoutKeyFileUseTheCallersKey) {
-    put_file(backup, kv_file(2, 2, {{"a", 1, HELLO_STORED}}));
-    EXPECT_EQ(values(*open()), (VALUES{{"a", "hello"}}));
-    EXPECT_EQ(file_text(key_file), std::string(KEY.rbegin(), KEY.rend()));
+TEST_F(SimpleKvTest, FindsTheKeyOfItsData) {
+    const std::string right(KEY.rbegin(), KEY.rend());
+    std::string wrong = right;
+    wrong[3] ^= 1;
+    const struct {
+        const char* what;
+        std::string file, copy;
+    } cases[] = {
+        {"none: the caller's", "", ""},         {"file cut", right.substr(1), right},
+        {"copy cut", right, right.substr(1)},   {"both cut", "x", "x"},
+        {"bad byte in the file", wrong, right}, {"data of another gateway", right, wrong},
+    };
+    for (const std::string& path : {data, backup})
+        for (const auto& c : cases) {
+            SCOPED_TRACE(path + ", " + c.what);
+            std::filesystem::remove(data);
+            put_file(path, kv_file(2, 2, {{"a", 1, HELLO_STORED}, {"b", 1, HELLO_STORED}}));
+            put_file(key_file, c.file);
+            put_file(key_file + "_bak", c.copy);
+            EXPECT_EQ(values(*open()), (VALUES{{"a", "hello"}, {"b", "hello"}}));
+            EXPECT_EQ(file_text(key_file), right);
+            EXPECT_EQ(file_text(key_file + "_bak"), right);
+        }
+
+    // A read of it fails, whatever is done.
+    std::filesystem::remove(key_file);
+    std::filesystem::create_symlink("/proc/self/mem", key_file);
+    EXPECT_EQ(values(*open()).size(), 2u);
+    EXPECT_EQ(file_text(key_file), right);
+    std::filesystem::remove(key_file + "_bak");
+    std::filesystem::remove(key_file);
+    std::filesystem::create_symlink("/proc/self/mem", key_file);
+    KV_PTR kv;
+    EXPECT_NE(SimpleKv::open(dir.path(), KEY, kv), 0) << "no new key for old data";
+    EXPECT_TRUE(std::filesystem::is_symlink(key_file));
+}
+
+TEST_F(SimpleKvTest, MendsAValueWithoutAFreeSlot) {
+    std::vector<SLOT_S> slots(512, {"k", 1, HELLO_STORED});
+    for (int i = 0; i < 512; ++i) slots[i].key += std::to_string(i);
+    slots[7].key = "a";
+    put_key();
+    put_file(data, kv_file(2, 2, slots));
+    {
+        const KV_PTR kv = open();
+        ASSERT_EQ(kv->remove("k9"), 0);
+        ASSERT_EQ(kv->rebuild(), 0);
+        ASSERT_EQ(kv->write("a", LONG), 0);
+        ASSERT_EQ(kv->backup(), 0);
+    }
+    std::string file = kv_file(2, 9, slots);  // "a" was small again
+    file[28700 + 7 * 84] ^= 1;
+    put_file(data, file);
+    EXPECT_EQ(values(*open()), (VALUES{{"a", LONG}}));
 }
 
 TEST_F(SimpleKvTest, SurvivesHostileFiles) {
@@ -445,6 +520,14 @@ TEST_F(SimpleKvTest, RebuildMakesRoomInAFullStore) {
     EXPECT_EQ(std::filesystem::file_size(data), 28700u + 257 * 84);
     EXPECT_EQ(kv->write("a", LONG), 0);
     EXPECT_EQ(values(*open()), (VALUES{{"a", LONG}, {"b", "fits a free slot"}}));
+}
+
+TEST_F(SimpleKvTest, AKeyThatIsThereTwiceHasOneValueOnceItIsWritten) {
+    put_key();
+    put_file(data, kv_file(2, 2, {{"a", 1, HELLO_STORED}, {"a", 1, HELLO_STORED}}));
+    const KV_PTR kv = open();
+    EXPECT_EQ(kv->write("a", LONG), 0);
+    EXPECT_EQ(values(*kv), (VALUES{{"a", LONG}}));
 }
 
 TEST_F(SimpleKvTest, FindsByPrefixInAnyCase) {
