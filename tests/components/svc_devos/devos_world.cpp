@@ -260,7 +260,9 @@ int get_mqc_conn_stat() {
     return world.online;
 }
 int mqc_app_start() {
-    return noted("mqtt start");
+    note("mqtt start");
+    if (world.on_mqtt_start) world.on_mqtt_start();
+    return 0;
 }
 int mqc_app_quit() {
     return noted("mqtt quit");
@@ -326,10 +328,6 @@ int iot_httpc_dns_cache_update() {
 
 // --- the network ------------------------------------------------------------------------------
 
-namespace {
-constexpr NETMGR_LINKAGE_S WIRED = {.type = NETMGR_LINK_WIRED};
-}
-
 int rori_svc_netmgr_linkage_init_all(uint32_t flags) {
     return noted("links opened " + std::to_string(flags));
 }
@@ -337,13 +335,14 @@ int rori_svc_netmgr_linkage_reset_all(int type) {
     return noted("links reset " + std::to_string(type));
 }
 const NETMGR_LINKAGE_S* rori_svc_netmgr_linkage_get(uint32_t) {
-    return &WIRED;
+    return &world.link;
 }
 // A token may name a link without a network, such as that of a phone nearby.
 bool rori_svc_netmgr_linkage_is_up(uint32_t type) {
     return world.link_up && (type == NETMGR_LINK_ACTIVE || type == NETMGR_LINK_WIRED);
 }
-int rori_svc_netmgr_linkage_get_attr(uint32_t, NETMGR_ATTR_S&) {
+int rori_svc_netmgr_linkage_get_attr(uint32_t, NETMGR_ATTR_S& out) {
+    out.rssi = world.rssi;
     return 0;
 }
 int rori_svc_netmgr_linkage_switch() {

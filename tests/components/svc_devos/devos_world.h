@@ -22,6 +22,9 @@
 struct WORLD_S {
     std::atomic<bool> link_up = true;
     std::atomic<bool> online = false;  // the message broker
+    std::function<void()> on_mqtt_start;
+    NETMGR_LINKAGE_S link = {.type = NETMGR_LINK_WIRED};  // the active one
+    int8_t rssi = 0;
     // Answers the requests of the API.
     std::function<int(const std::string& api, const std::string& body, JSON_PTR& result)> cloud;
 };
