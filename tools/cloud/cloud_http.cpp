@@ -55,6 +55,10 @@ int refuse_status(CLOUD_STATE_S& st, const Request& req) {
     return cloud_sign_fits(gw.auth_key, req.target) ? 0 : HTTP_REFUSED;
 }
 
+time_t cloud_time(const CLOUD_STATE_S& st) {
+    return time(nullptr) + st.options.clock_s;
+}
+
 void on_url(CLOUD_STATE_S& st, const Request& req, Response& res) {
     const int status = refuse_status(st, req);
     cloud_tell(st, "request", "url" + (status ? ": status " + std::to_string(status) : ""));
@@ -65,7 +69,7 @@ void on_url(CLOUD_STATE_S& st, const Request& req, Response& res) {
     const std::string api = "https://" + st.host + ':' + std::to_string(st.api_port) + "/api";
     const std::string mqtt = st.host + ':' + std::to_string(st.mqtt_port);
     const JSON_PTR json(cJSON_CreateObject());
-    cJSON_AddNumberToObject(json.get(), "t", static_cast<double>(time(nullptr)));
+    cJSON_AddNumberToObject(json.get(), "t", static_cast<double>(cloud_time(st)));
     cJSON_AddStringToObject(json.get(), "h_url", api.c_str());
     cJSON_AddStringToObject(json.get(), "hs_url", api.c_str());
     cJSON_AddStringToObject(json.get(), "hs_ip", st.options.listen.c_str());
@@ -159,8 +163,8 @@ CLOUD_ANSWER_S work_out(CLOUD_STATE_S& st, const CLOUD_GATEWAY_S& sender, const 
     return answer;
 }
 
-std::string answer_text(const CLOUD_ANSWER_S& answer) {
-    const std::string now = std::to_string(time(nullptr));
+std::string answer_text(const CLOUD_STATE_S& st, const CLOUD_ANSWER_S& answer) {
+    const std::string now = std::to_string(cloud_time(st));
     if (answer.error_code.empty())
         return R"({"success":true,"t":)" + now + R"(,"result":)" + answer.result + '}';
     return R"({"success":false,"t":)" + now + R"(,"errorCode":")" + answer.error_code + R"("})";
@@ -194,10 +198,10 @@ int open_request(CLOUD_STATE_S& st, const Request& req, OPENED_S& out) {
 }
 
 void send_answer(const Request& req, Response& res, const std::string& key, const FATE_S& fate,
-                 const CLOUD_ANSWER_S& answer) {
+                 const std::string& answer) {
     std::string tag = req.body.substr(req.body.size() - CLOUD_TAG_SIZE);
     if (fate.spoil == CLOUD_SPOIL_E::FOREIGN) tag[0] = static_cast<char>(tag[0] ^ 1);
-    std::string sealed = cloud_seal(key, tag, answer_text(answer));
+    std::string sealed = cloud_seal(key, tag, answer);
     if (fate.spoil == CLOUD_SPOIL_E::CUT) sealed.resize(sealed.size() - 10);
     res.set_content(sealed, BINARY);
 }
@@ -239,7 +243,7 @@ void on_api(CLOUD_STATE_S& st, const Request& req, Response& res) {
     if (fate.status)
         res.status = fate.status;
     else
-        send_answer(req, res, request.key, fate, answer);
+        send_answer(req, res, request.key, fate, answer_text(st, answer));
 }
 
 void on_download(CLOUD_STATE_S& st, const Request& req, Response& res) {

@@ -41,6 +41,7 @@ struct CLOUD_OPTIONS_S {
     std::string listen = "127.0.0.1";  // address of both servers, also in the certificate
     uint16_t api_port = 0;             // wanted at the first start; 0 or taken: any free one
     uint16_t mqtt_port = 0;
+    int clock_s = 0;  // what it tells gateways as the time is ahead by this much
     std::function<void(std::string_view line)> tell;  // each request, command and report, one line
     // Answers "/admin", for the user of this machine who started the cloud.
     std::function<std::string(const std::string& body)> admin;
