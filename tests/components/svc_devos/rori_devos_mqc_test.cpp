@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <thread>
 
 #include "components/storage/store_test.h"
 #include "components/svc_devos/devos_world.h"
@@ -72,6 +73,7 @@ TEST(CloudCommands, StaysReachableWhenItCannotLeave) {
         EXPECT_EQ(deliver(11, "{}"), -1);
         EXPECT_THAT(take_notes(), IsEmpty());
         open.set_value();
+        while (tal_workq_schedule(WORKQ_SYSTEM, [] {}) != 0) std::this_thread::yield();
         settle();
     });
 }
