@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <bitset>
 #include <mutex>
 #include <vector>
 
@@ -36,8 +35,6 @@ STATE_S& state() {
     static auto* st = new STATE_S;
     return *st;
 }
-
-using DP_SET = std::bitset<256>;  // by DP id
 
 // One DP of a command.
 struct ITEM_S {
@@ -93,8 +90,10 @@ std::string print_values(DEV_CNTL_S& dev, const DP_SET& dpids) {
     return dps.empty() ? "{}" : dps + '}';
 }
 
-// Also when no value is known: whoever asks waits for an answer.
+// Also when no value is known: whoever asks waits for an answer. In order with
+// the reports, else an old value could arrive after a new one.
 int obj_dp_qry_dpid(const COMMAND_S& cmd, const DP_SET& dpids) {
+    std::lock_guard order(cmd.dev->send_mtx);
     const std::string dps = print_values(*cmd.dev, dpids);
     const SF_MSG_PTR answer = mk_rfc_msg_data(add_devid_time_to_dpstr(cmd.cid, dps, {}, "query"));
     const int ret = lan_dp_sata_report(answer);
@@ -110,10 +109,10 @@ bool is_special(const cJSON* item, uint8_t dpid) {
     std::unique_lock lock(st.mtx);
     const auto hooks = st.special_hooks;
     lock.unlock();
-    const bool done = std::ranges::any_of(
+    const auto done = std::ranges::count_if(
         hooks, [&](const auto& take) { return take(dpid, item) == DP_SPECIAL_DONE; });
     if (done) PR_DEBUG("dpid:%d already process", dpid);
-    return done;
+    return done != 0;
 }
 
 // Takes out of "dps" what is no command to the device: the callbacks of the
@@ -179,16 +178,19 @@ bool has_value(const DP_CNTL_S& dp, const cJSON* json, const OBJ_DP_S& value) {
            dp_value_equal(dp.prop, value);
 }
 
-// Compares with the model and notes what the device is about to get. A repeated
-// command counts only while no newer one has replaced it.
+// A repetition may have waited long: somebody has given a newer command, or has
+// switched the device by hand after it did this one.
+bool is_outdated(const ITEM_S& item) {
+    return is_object(item) &&
+           (!dp_value_equal(item.dp->set_prop, item.value) || dp_reliable_is_taken(*item.dp));
+}
+
+// Compares with the model and notes what the device is about to get.
 void note(COMMAND_S& cmd) {
     const int64_t now = plat_now_ms();
     bool is_current = true;
     std::lock_guard lock(cmd.dev->mtx);
-    if (cmd.from == DP_CMD_RELIABLE)
-        std::erase_if(cmd.items, [](const ITEM_S& item) {
-            return is_object(item) && !dp_value_equal(item.dp->set_prop, item.value);
-        });
+    if (cmd.from == DP_CMD_RELIABLE) std::erase_if(cmd.items, is_outdated);
     for (const ITEM_S& item : cmd.items) {
         if (!is_object(item)) continue;
         DP_CNTL_S& dp = *item.dp;
@@ -286,10 +288,9 @@ int handle_recv_dp(COMMAND_S& cmd) {
 // All members of a group hear the command; the phones see by this echo that it
 // was given.
 void echo(const cJSON* root) {
-    const std::unique_ptr<char, decltype(&cJSON_free)> text(cJSON_PrintUnformatted(root),
-                                                            cJSON_free);
-    PR_DEBUG("multi reponse:%s", text.get());
-    const int ret = report_async(text.get());
+    const std::string text = json_text(root);
+    PR_DEBUG("multi reponse:%s len:%zu", text.c_str(), text.size());
+    const int ret = report_async(text);
     if (ret != 0) PR_ERR("report_async err:%d", ret);
 }
 
@@ -395,8 +396,9 @@ int sf_dp_cmd_is_current(const cJSON* cmd) {
         dp_value_from_json(*dp->schema, json, value) != 0)
         return 0;
     std::lock_guard lock(dev->mtx);
-    return dp->pv_stat != PV_NONE && (dp_value_equal(dp->prop, value) ||
-                                      (dp->reliable && dp_value_equal(dp->set_prop, value)));
+    const bool is_coming = dp->reliable && !dp->set_reported;
+    return dp->pv_stat != PV_NONE &&
+           (dp_value_equal(dp->prop, value) || (is_coming && dp_value_equal(dp->set_prop, value)));
 }
 
 int sf_trans_type_register_cb(uint8_t trans_type, SF_TRANS_TYPE_CB tell) {

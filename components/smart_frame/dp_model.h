@@ -11,6 +11,7 @@
 
 #include <array>
 #include <atomic>
+#include <bitset>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -21,6 +22,8 @@
 
 #include "gw_cntl/dp_types.h"
 #include "smart_frame/dp_codec.h"
+
+using DP_SET = std::bitset<256>;  // by DP id
 
 constexpr int DP_TOO_MANY = -7170;
 constexpr int DP_BAD_PROPERTY = -7169;
@@ -105,7 +108,8 @@ struct DP_CNTL_S {
     int64_t update_ms = 0;     // last report of the device, by plat_now_ms; 0: never
     uint32_t rept_serial = 0;  // the last message that carried it
 
-    DP_PROP_S set_prop;  // the last command
+    DP_PROP_S set_prop;         // the last command
+    bool set_reported = false;  // the device has reported its value since
     int64_t send_ms = 0;
     uint32_t send_count = 0;             // repetitions of the command so far
     std::atomic<bool> reliable = false;  // the command is repeated until it is confirmed

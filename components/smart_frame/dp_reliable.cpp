@@ -39,16 +39,9 @@ struct FOUND_S {
     std::string member;  // the command to repeat, such as "1":true
 };
 
-// A device that rounds a number or cuts a text has taken the command as well.
-bool is_taken(const DP_CNTL_S& dp) {
-    const DP_PROP_TP_E type = dp.dp_desc.prop_tp;
-    if ((type == PROP_VALUE || type == PROP_STR) && dp.update_ms > dp.send_ms) return true;
-    return dp.pv_stat != PV_NONE && dp_value_equal(dp.prop, dp.set_prop);
-}
-
 void look_at(DP_CNTL_S& dp, int64_t now, int64_t interval_ms, std::vector<FOUND_S>& found) {
     const int64_t since = now - dp.send_ms;
-    if (is_taken(dp)) {
+    if (dp_reliable_is_taken(dp)) {
         found.push_back({dp.dp_desc.id, dp.send_count, true, {}});
         if (since >= SETTLE_MS) dp.reliable = false;
         dp.send_count = 0;
@@ -128,12 +121,31 @@ void tick() {
 void dp_reliable_mark(DEV_CNTL_S& dev, DP_CNTL_S& dp, const OBJ_DP_S& value, bool repeat,
                       int64_t now_ms) {
     dp_value_store(value, dp.set_prop);
+    dp.set_reported = false;
     dp.reliable = repeat;
     if (!repeat) return;
     dp.send_ms = now_ms;
     dp.send_count = 0;
     dev.reliable_pending = true;
     state().pending = true;
+}
+
+// The check may come seconds later, when somebody has switched the device by hand
+// again: so the answer is noted here. One that is followed at once by another
+// value belonged to an older command.
+void dp_reliable_report(DP_CNTL_S& dp, const OBJ_DP_S& value, int64_t now_ms) {
+    dp.update_ms = now_ms;
+    if (dp_value_equal(dp.set_prop, value))
+        dp.set_reported = true;
+    else if (now_ms - dp.send_ms < SETTLE_MS)
+        dp.set_reported = false;
+}
+
+// A device that rounds a number or cuts a text has taken the command as well.
+bool dp_reliable_is_taken(const DP_CNTL_S& dp) {
+    const DP_PROP_TP_E type = dp.dp_desc.prop_tp;
+    if ((type == PROP_VALUE || type == PROP_STR) && dp.update_ms > dp.send_ms) return true;
+    return dp.set_reported || (dp.pv_stat != PV_NONE && dp_value_equal(dp.prop, dp.set_prop));
 }
 
 void dp_reliable_check() {

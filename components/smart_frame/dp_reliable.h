@@ -2,7 +2,8 @@
 // reports the value.
 //
 // Twice after the device's own interval, then every 10 s, five times in all. A
-// newer command replaces the older one; a device that goes offline is left alone.
+// newer command replaces the older one; a device that goes offline is left alone,
+// and so is one that has done the command and was switched by hand since.
 #pragma once
 
 #include <cstdint>
@@ -13,6 +14,11 @@
 // device's mutex held.
 void dp_reliable_mark(DEV_CNTL_S& dev, DP_CNTL_S& dp, const OBJ_DP_S& value, bool repeat,
                       int64_t now_ms);
+
+// Notes a value that the device reports, and whether it has taken the command.
+// Both are called with the device's mutex held.
+void dp_reliable_report(DP_CNTL_S& dp, const OBJ_DP_S& value, int64_t now_ms);
+bool dp_reliable_is_taken(const DP_CNTL_S& dp);
 
 // Looks after the commands that wait, every 200 ms on "wq_highpri".
 void dp_reliable_check();

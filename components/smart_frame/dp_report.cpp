@@ -72,6 +72,7 @@ struct REPORT_S {
     const DP_REPT_OPT_S& opt;
     uint32_t channels;
     std::string_view cid;  // empty: the gateway itself
+    bool is_bound = true;
     std::shared_ptr<DEV_CNTL_S> dev = nullptr;
     PLACES valid = {};     // what the schema allows
     PLACES accepted = {};  // what is news and goes into the message
@@ -131,7 +132,10 @@ struct NOW_S {
 // Whether the value goes into the message. What is news is stored in any case.
 bool accept(const REPORT_S& r, size_t place, DP_CNTL_S& dp, const NOW_S& now,
             DP_RATE_RULE_S& held) {
-    dp.update_ms = now.ms;
+    if (r.is_raw())
+        dp.update_ms = now.ms;
+    else
+        dp_reliable_report(dp, r.what.dps[place], now.ms);
     held = dp_rate_held(dp, now.all, now.posix);
     const bool is_new =
         !r.is_raw() && (dp.pv_stat == PV_NONE || !dp_value_equal(dp.prop, r.what.dps[place]));
@@ -160,6 +164,10 @@ void log_filtered(const REPORT_S& r, const std::vector<HELD_S>& held, const NOW_
             PR_DEBUG("%s dp rept filtered:%d", r.is_raw() ? "raw" : "obj", r.dpid(i));
 }
 
+bool has_receiver(const REPORT_S& r) {
+    return r.is_bound && r.channels & (CHAN_MQTT | CHAN_LAN);
+}
+
 // Chooses what is news and marks it as sent with the serial that it returns.
 uint32_t filter(REPORT_S& r, DP_SET& ids) {
     const NOW_S now = {uni_time_get_posix(), plat_now_ms(), get_all_dp_rate_rule()};
@@ -174,7 +182,7 @@ uint32_t filter(REPORT_S& r, DP_SET& ids) {
             if (r.accepted[i]) ids.set(r.dpid(i));
             if (rule.period != 0) held.push_back({r.dpid(i), rule});
         }
-        if (r.accepted.any() && r.channels & (CHAN_MQTT | CHAN_LAN)) {
+        if (r.accepted.any() && has_receiver(r)) {
             serial = sf_get_serial_no();
             dp_send_mark(*r.dev, ids, serial);
         }
@@ -279,20 +287,16 @@ int publish(const REPORT_S& r) {
 
 // From the filter to the publish call, so that messages leave in the order of
 // their values.
-int send(REPORT_S& r, bool is_bound) {
+int send(REPORT_S& r) {
     std::lock_guard order(r.dev->send_mtx);
     DP_SET ids;
     const uint32_t serial = filter(r, ids);
     if (r.accepted.none()) return r.is_raw() ? RAW_HELD : DP_NOTHING_LEFT;
     if (r.channels == 0) return DP_NO_CHANNEL;
     if (r.channels == CHAN_BLE) return 0;
+    if (!r.is_bound) return DP_NOT_BOUND;
 
     compose(r, ids, serial);
-    if (!is_bound) {
-        PR_ERR("devID:%s Not Bind", r.out->dev_id.c_str());
-        dp_send_settle(*r.dev, *r.out, DP_NOT_BOUND);
-        return DP_NOT_BOUND;
-    }
     // Only the cloud gets the times, so then the phones need a message of their own.
     const std::string times = times_of(r);
     if (r.channels & CHAN_LAN)
@@ -322,7 +326,11 @@ int run(REPORT_S& r) {
             return ret;
         }
     }
-    const int ret = send(r, is_bound(r.cid));
+    r.is_bound = is_bound(r.cid);
+    const int ret = send(r);
+    if (ret == DP_NOT_BOUND) PR_ERR("devID:%s Not Bind", r.dev->id.c_str());
+    // The cloud may have come back just now, and a new device is bound soon.
+    if (r.accepted.any() && !r.out) (void)sf_start_dp_sync();  // logs
     if (r.out)
         PR_DEBUG("dp rept_type:%d, chan:%u, data:%s", r.what.type, unsigned(r.channels),
                  r.out->msg.text.c_str());

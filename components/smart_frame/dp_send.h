@@ -9,15 +9,12 @@
 #pragma once
 
 #include <atomic>
-#include <bitset>
 #include <memory>
 #include <string>
 
 #include "runtime/tal_os.h"
 #include "smart_frame/dp_message.h"
 #include "smart_frame/dp_model.h"
-
-using DP_SET = std::bitset<256>;  // by DP id
 
 struct DP_SEND_S {
     SF_MSG_S msg;

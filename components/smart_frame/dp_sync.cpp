@@ -1,5 +1,7 @@
 #include "smart_frame/dp_sync.h"
 
+#include <algorithm>
+
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/tal_log.h"
 #include "runtime/workq.h"
@@ -35,6 +37,12 @@ bool is_status(const DP_CNTL_S& dp) {
 bool needs_sync(DP_CNTL_S& dp) {
     if (!is_status(dp) || dp.pv_stat == PV_CONFIRMED) return false;
     return dp.pv_stat == PV_LOCAL || dp.sync_skip++ >= SKIPS_MAX;
+}
+
+bool has_news(DEV_CNTL_S& dev) {
+    std::lock_guard lock(dev.mtx);
+    return std::ranges::any_of(
+        dev.dps, [](const DP_CNTL_S& dp) { return is_status(dp) && dp.pv_stat == PV_LOCAL; });
 }
 
 // The values that the cloud lacks, marked as sent. Not complete when there are
@@ -86,6 +94,20 @@ void sync_device(DEV_CNTL_S& dev, std::string_view cid) {
     (void)sf_start_dp_sync();  // logs
 }
 
+// A new device's first values wait until the cloud knows the device.
+void sync_subdevs(const SF_SUBDEV_OPS_S& ops) {
+    std::vector<std::shared_ptr<DEV_CNTL_S>> devices;
+    ops.traverse([&](const auto& dev) { devices.push_back(dev); });
+    bool waits = false;
+    for (const auto& dev : devices) {
+        if (ops.is_bind(dev->id))
+            sync_device(*dev, dev->id);
+        else
+            waits = waits || has_news(*dev);
+    }
+    if (waits) (void)sf_start_dp_sync();  // logs
+}
+
 void sync_all() {
     const int stat = get_gw_nw_stat();
     if (stat < 2) {
@@ -94,12 +116,7 @@ void sync_all() {
         return;
     }
     if (const auto gateway = get_gw_dev_cntl()) sync_device(*gateway, {});
-    if (const auto ops = sf_get_subdev_ops()) {
-        std::vector<std::shared_ptr<DEV_CNTL_S>> devices;
-        ops->traverse([&](const auto& dev) { devices.push_back(dev); });
-        for (const auto& dev : devices)
-            if (ops->is_bind(dev->id)) sync_device(*dev, dev->id);
-    }
+    if (const auto ops = sf_get_subdev_ops()) sync_subdevs(*ops);
     PR_DEBUG("Sync Finish");
 }
 

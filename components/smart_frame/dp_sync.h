@@ -2,7 +2,8 @@
 // that it hasn't confirmed.
 //
 // A device's message holds some 300 characters; what doesn't fit follows two
-// seconds later. Values on their way are left alone for three such passes.
+// seconds later, and so do the values of a device that the cloud doesn't know
+// yet. Values on their way are left alone for three such passes.
 //
 // Sub-devices are reached through operations that their registry registers.
 #pragma once

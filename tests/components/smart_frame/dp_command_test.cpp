@@ -259,6 +259,28 @@ TEST_F(DpReliable, StopsWhenTheDeviceReportsTheValue) {
     EXPECT_EQ(sf_dp_cmd_is_current(same.get()), 1);
 }
 
+// The queue was held up, so nobody has looked at the command meanwhile.
+TEST_F(DpReliable, DoesNotUndoWhatSomebodySwitchesByHand) {
+    report(false);
+    command(R"("dps":{"1":true})");
+    hand_now_ms += 50;
+    report(true);
+    hand_now_ms += 3000;
+    report(false);
+    const JSON_PTR same(cJSON_Parse(R"({"cid":"a4c1380000000001","dps":{"1":true}})"));
+    EXPECT_EQ(sf_dp_cmd_is_current(same.get()), 0);
+    world_command(DP_CMD_RELIABLE, R"({"cid":"a4c1380000000001","dps":{"1":true}})");
+    EXPECT_EQ(delivered(), "");
+    EXPECT_THAT(watch(20'000), IsEmpty());
+
+    // Late answers to two older commands, on and off, say nothing about this one.
+    command(R"("dps":{"1":true})");
+    hand_now_ms += 10;
+    report(true);
+    report(false);
+    EXPECT_THAT(watch(1000), ElementsAre(1000));
+}
+
 TEST_F(DpReliable, TakesAnyNumberForAnAnswerToANumber) {
     command(R"("dps":{"2":50})");
     hand_now_ms += 10;

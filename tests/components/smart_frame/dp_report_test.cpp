@@ -351,6 +351,27 @@ TEST_F(DpSync, FollowsAFailedReport) {
     EXPECT_EQ(stat(1), PV_CONFIRMED);
 }
 
+TEST_F(DpSync, SendsTheFirstValuesOfADeviceOnceItIsBound) {
+    world().bound = false;
+    EXPECT_EQ(report({on(true)}), DP_NOT_BOUND);
+    run(5, 1);
+    EXPECT_THAT(sent(), IsEmpty());
+    world().bound = true;
+    run(5, 1);
+    EXPECT_THAT(sent(), SizeIs(1));
+    EXPECT_EQ(stat(1), PV_CONFIRMED);
+}
+
+TEST_F(DpSync, SendsAValueThatCameWhileTheCloudWasComingBack) {
+    SF_SUBDEV_OPS_S ops = *sf_get_subdev_ops();
+    ops.is_bind = [](std::string_view) { return world().cloud_up = 1; };
+    sf_reg_subdev_ops(ops);
+    world().cloud_up = 0;
+    EXPECT_EQ(report({on(true)}), DP_NO_CHANNEL);
+    run(5, 1);
+    EXPECT_THAT(sent(), SizeIs(1));
+}
+
 TEST_F(DpSync, LeavesOutWhatIsOnItsWayThreeTimes) {
     report({on(true)});
     for (int pass = 1; pass <= 4; ++pass) {

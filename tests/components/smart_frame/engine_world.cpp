@@ -45,6 +45,7 @@ int mqc_dp_report_async(uint32_t, std::string_view json, uint32_t, MQC_DONE_CB d
 int mqc_obj_dp_query(uint32_t, std::string_view json) {
     WORLD_S& w = world();
     if (!w.cloud_up) return OPRT_MQTT_OFFLINE;
+    if (w.on_publish) w.on_publish(json, [](int) {});
     std::lock_guard lock(w.mtx);
     w.published.emplace_back(json);
     return 0;
