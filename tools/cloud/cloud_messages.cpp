@@ -120,6 +120,7 @@ void on_subscription(CLOUD_STATE_S& st, const MQTT_MESSAGE_S& message) {
     {
         const std::lock_guard lock(st.mtx);
         st.listens[topic]++;
+        st.last_listen = topic;
     }
     st.changed.notify_all();
 }

@@ -59,6 +59,7 @@ struct CLOUD_STATE_S {
     CLOUD_HOME_S home;
     CLOUD_FAULTS_S faults;
     std::map<std::string, int, std::less<>> listens;  // topic -> subscriptions seen
+    std::string last_listen;                          // topic of the newest one
     std::chrono::steady_clock::time_point saved;
 };
 

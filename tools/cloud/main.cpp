@@ -63,9 +63,7 @@ OUTCOME_S do_add(StandInCloud& cloud, const WORDS& words) {
 }
 
 OUTCOME_S do_bind(StandInCloud& cloud, const WORDS&) {
-    // One that has left the home without the cloud's knowledge joins it again.
-    if (cloud.is_bound() && cloud.wait_session())
-        return {0, cloud.device_id() + " is in the home\n"};
+    if (cloud.wait_home()) return {0, cloud.device_id() + " is in the home\n"};
     const int ret = cloud.bind("", BIND_MS);
     if (ret) return outcome(ret, "", "no gateway took the token; does one run, not bound yet?");
     if (!cloud.wait_session()) return {1, cloud.device_id() + " joined the home and stays away\n"};

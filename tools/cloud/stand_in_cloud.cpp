@@ -164,9 +164,15 @@ int StandInCloud::bind(std::string_view uuid, int timeout_ms) {
     }
 }
 
-bool StandInCloud::is_bound() const {
-    const std::lock_guard lock(st_->mtx);
-    return !st_->home.gateways.empty() && st_->home.gateways.back().bound;
+bool StandInCloud::wait_home(int timeout_ms) {
+    CLOUD_STATE_S& st = *st_;
+    std::unique_lock lock(st.mtx);
+    if (st.home.gateways.empty() || !st.home.gateways.back().bound) return false;
+    const std::string member = CLOUD_TO_DEVICE + st.home.gateways.back().dev_id;
+    const std::string stranger = "d/ai/" + st.home.gateways.back().uuid;
+    st.changed.wait_for(lock, std::chrono::milliseconds(timeout_ms),
+                        [&] { return st.last_listen == member || st.last_listen == stranger; });
+    return st.last_listen == member;
 }
 
 bool StandInCloud::wait_session(std::string_view device, int timeout_ms) {

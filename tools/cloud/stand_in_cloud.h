@@ -92,7 +92,9 @@ public:
     // Hands the unbound gateway a token, as soon as it listens for one, and
     // waits until it has activated itself.
     int bind(std::string_view uuid = "", int timeout_ms = CLOUD_WAIT_MS);
-    bool is_bound() const;  // the gateway that was added last
+    // Whether the gateway that was added last comes as a member of the home; it
+    // may have left without the cloud's knowledge.
+    bool wait_home(int timeout_ms = CLOUD_WAIT_MS);
     // Waits until a gateway that has joined is ready for commands.
     bool wait_session(std::string_view device = "gw", int timeout_ms = CLOUD_WAIT_MS);
     // Removes a gateway without a word to it, as if it had been offline.
