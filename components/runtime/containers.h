@@ -84,7 +84,7 @@ HASHMAP_S* hashmap_new(uint32_t bucket_num);  // null for 0
 int hashmap_put(HASHMAP_S* map, std::string_view key, void* value);
 int hashmap_get(const HASHMAP_S* map, std::string_view key, void*& value);  // -2, null: none
 // Walks the values of one key: start with a null `slot`, read *slot, call
-// again; -2 and a null `slot` after the last.
+// again; -2 and a null `slot` after the last. Put nothing under that key meanwhile.
 int hashmap_get_next(HASHMAP_S* map, std::string_view key, void**& slot);
 // The newest value of the key, or the newest that equals `value`; -2: none.
 int hashmap_remove(HASHMAP_S* map, std::string_view key, const void* value = nullptr);

@@ -2,7 +2,10 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <array>
 #include <cstdlib>
 
 #include "runtime/aes128.h"
@@ -29,6 +32,21 @@ TEST(Random, NeverRepeatsAndStaysInRange) {
     const std::string text = uni_random_string(300);
     EXPECT_EQ(text.size(), 300u);
     EXPECT_EQ(text.find_first_not_of("0123456789abcdef"), text.npos);
+}
+
+// A key drawn right after the start must not be that of every other device.
+TEST(Random, DiffersBetweenProcessesOfOneState) {
+    int ends[2];
+    ASSERT_EQ(::pipe(ends), 0);
+    std::array<uint8_t, 16> mine{}, theirs{};
+    const pid_t child = ::fork();
+    uni_random_bytes(mine);
+    if (child == 0) ::_exit(::write(ends[1], mine.data(), mine.size()) != 16);
+    ASSERT_EQ(::read(ends[0], theirs.data(), theirs.size()), 16);
+    EXPECT_EQ(::waitpid(child, nullptr, 0), child);
+    EXPECT_NE(mine, theirs);
+    ::close(ends[0]);
+    ::close(ends[1]);
 }
 
 TEST(Codec, GivesKnownAnswers) {

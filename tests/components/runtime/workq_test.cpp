@@ -92,20 +92,19 @@ TEST_F(Workq, CancelsByCallbackAndByData) {
 TEST_F(Workq, BlockedMeansThatWorkWaitsAndNoneWasTaken) {
     EXPECT_FALSE(tal_workqueue_check_blocked(queue_));
     Gate gate(queue_);
+    EXPECT_FALSE(tal_workqueue_check_blocked(queue_));
+    EXPECT_FALSE(tal_workqueue_check_blocked(queue_));  // busy, but nobody waits
     tal_workqueue_schedule(queue_, note('a'));
-    EXPECT_FALSE(tal_workqueue_check_blocked(queue_));  // one was taken since the last check
-    EXPECT_TRUE(tal_workqueue_check_blocked(queue_));
     EXPECT_TRUE(tal_workqueue_check_blocked(queue_));
     EXPECT_NE(tal_workqueue_get_cur_cb(queue_), nullptr);
     gate.open();
     drain(queue_);
 
-    Gate busy(queue_);
-    EXPECT_FALSE(tal_workqueue_check_blocked(queue_));
-    EXPECT_FALSE(tal_workqueue_check_blocked(queue_));  // nobody waits
+    Gate again(queue_);
     tal_workqueue_schedule(queue_, note('a'));
+    EXPECT_FALSE(tal_workqueue_check_blocked(queue_));  // some were taken meanwhile
     EXPECT_TRUE(tal_workqueue_check_blocked(queue_));
-    busy.open();
+    again.open();
     drain(queue_);
 }
 
