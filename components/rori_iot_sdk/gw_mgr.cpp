@@ -217,8 +217,7 @@ int on_activated(void* data) {
     return gw_subdev_sigmesh_sync();
 }
 
-// --- permission for upgrades
-// ------------------------------------------------------------------------
+// --- permission for upgrades -----------------------------------------------------------
 
 int may_upgrade(const FW_UG_S& info) {
     if (!fault_replace_upgrade_allow(info)) {
@@ -248,8 +247,7 @@ void ask_before_upgrades(GW_IOT_CBS_S& cbs) {
     };
 }
 
-// --- preparation
-// ----------------------------------------------------------------------------------------
+// --- preparation -----------------------------------------------------------------------
 
 SUBDEV_SF_CBS_S engine_of_data_points() {
     if (gw_mgr_get_engr_mode()) return {engr_send_gw_dev_cmd, engr_sf_adapter_ops_reg};

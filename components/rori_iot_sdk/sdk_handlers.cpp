@@ -162,8 +162,7 @@ int on_wifi(uint8_t status) {
     return gw_event_publish(GW_EVT_WIFI_STAT, &status);
 }
 
-// --- what the cloud asks
-// --------------------------------------------------------------------------
+// --- what the cloud asks ---------------------------------------------------------------
 
 enum CONN_TYPE_E { CONN_WIRED = 0, CONN_WIFI = 1, CONN_CELLULAR = 2 };
 constexpr uint32_t LINK_CELLULAR = 4;
@@ -217,8 +216,7 @@ int on_lqi_query(const cJSON* request) {
     return gw_event_publish(GW_EVT_LQI_QUERY, &query);
 }
 
-// --- leaving the home
-// ---------------------------------------------------------------------------------
+// --- leaving the home ------------------------------------------------------------------
 
 int leave(int (*how)(const GW_RESET_REQ_S&), const char* name) {
     if (!get_gw_cntl()->is_init) return OPRT_COM_ERROR;

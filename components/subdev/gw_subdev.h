@@ -50,8 +50,7 @@ int rori_gw_subdev_hb_cfg_start(SUBDEV_HB_QUERY_CB query, SUBDEV_HB_STATE_CB sta
 // Told of each device that comes or goes; `on` 0 forgets the callback.
 int rori_iot_reg_online_notify_cb(int on, std::function<void(std::string_view, bool online)> tell);
 
-// --- what is stored
-// -------------------------------------------------------------------------------
+// --- what is stored --------------------------------------------------------------------
 
 int gw_subdev_sto_clear();           // forgets all devices
 int subdev_sto_gw_schema_restore();  // the gateway's own schema, when only a copy is left

@@ -7,7 +7,6 @@
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
-#include "svc_rori_cloud/json_print.h"
 
 namespace {
 
@@ -83,7 +82,7 @@ std::string timer_set_print(const TIMER_SET_S& set) {
         cJSON* list = cJSON_AddArrayToObject(root.get(), "arr");
         for (const TIMER_S& timer : set.timers) cJSON_AddItemToArray(list, to_store(timer));
     }
-    return json_print(root);
+    return json_text(root.get());
 }
 
 int timer_set_parse(const std::string& text, TIMER_SET_S& out) {
@@ -119,7 +118,7 @@ bool timer_from_cloud(const cJSON* json, TIMER_S& out) {
 
     timer.hour = static_cast<uint8_t>(digits(time, 0, 2));
     timer.min = static_cast<uint8_t>(digits(time, 3, 2));
-    timer.dps = json_print(dps);
+    timer.dps = json_text(dps);
     timer.loop = weekdays != 0;
     timer.year = weekdays;
     if (!timer.loop) {

@@ -19,7 +19,6 @@
 #include "svc_devos/timer_record.h"
 #include "svc_rori_cloud/cloud_log.h"
 #include "svc_rori_cloud/cloud_requests.h"
-#include "svc_rori_cloud/json_print.h"
 #include "svc_rori_cloud/mqc_app.h"
 
 namespace {
@@ -123,13 +122,20 @@ std::vector<UNI_TM_S> minutes_to_check(STATE_S& st) {
     return times;
 }
 
+// A minute is looked at four times, and the last hour of summer time comes twice.
+// A run that lies further ahead was by a wrong clock: it must not keep the timer
+// from running until then.
+bool just_ran(const TIMER_S& timer, TIME_S now) {
+    const int64_t ago_s = int64_t{now} - timer.last_time;
+    return ago_s <= 60 && ago_s >= -3600;
+}
+
 // Marks them as run.
 std::vector<TIMER_S> take_due(STATE_S& st, const std::vector<UNI_TM_S>& minutes, TIME_S now) {
     std::vector<TIMER_S> due;
     const std::lock_guard lock(st.mtx);
     for (TIMER_S& timer : st.set.timers) {
-        // A minute is looked at four times.
-        if (int64_t{timer.last_time} + 60 >= now) continue;
+        if (just_ran(timer, now)) continue;
         if (std::ranges::none_of(minutes,
                                  [&](const UNI_TM_S& time) { return timer_matches(timer, time); }))
             continue;
@@ -140,7 +146,7 @@ std::vector<TIMER_S> take_due(STATE_S& st, const std::vector<UNI_TM_S>& minutes,
 }
 
 void tell_run(const cJSON* command) {
-    const int ret = tal_workq_schedule(WORKQ_SYSTEM, [line = json_print(command)] {
+    const int ret = tal_workq_schedule(WORKQ_SYSTEM, [line = json_text(command)] {
         PR_DEBUG("up log:%s", line.c_str());
         (void)online_log_runstat_pub(line);  // offline, nobody reads along
     });
@@ -238,7 +244,9 @@ int fetch_timers(uint32_t count, std::vector<TIMER_S>& out) {
         JSON_PTR page;
         const int ret = http_gw_timer_get(offset, PAGE, page);
         const cJSON* list = cJSON_GetObjectItem(page.get(), "timers");
-        if (ret != 0 || !cJSON_IsArray(list)) {
+        // A set that misses timers must not replace a whole one.
+        const int expected = static_cast<int>(std::min(PAGE, count - offset));
+        if (ret != 0 || !cJSON_IsArray(list) || cJSON_GetArraySize(list) < expected) {
             PR_ERR("Get Item Fail %u %d", unsigned(offset), ret);
             return ret != 0 ? ret : OPRT_COM_ERROR;
         }

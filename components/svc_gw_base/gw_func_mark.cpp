@@ -78,14 +78,6 @@ STATE_S& state() {
     return *st;
 }
 
-std::string print(const cJSON* ability) {
-    if (!ability) return "null";
-    char* text = cJSON_PrintUnformatted(ability);
-    const std::string out = text ? text : "";
-    cJSON_free(text);
-    return out;
-}
-
 void tell(const VALUES& values, uint32_t mask) {
     std::unique_lock lock(state().mtx);
     const auto callbacks = state().callbacks;
@@ -101,7 +93,7 @@ int on_ability(void* data) {
     PR_DEBUG("gw base ability noitfy...");
     const auto* ability = static_cast<const cJSON*>(data);
     const VALUES values = ability ? values_of(ability) : VALUES{};
-    const std::string text = print(ability);
+    const std::string text = ability ? json_text(ability) : "null";
 
     std::unique_lock lock(state().mtx);
     const VALUES old = std::exchange(state().values, values);
@@ -185,6 +177,7 @@ int rori_iot_func_mark_get(int type, int32_t& value) {
 }
 
 int rori_iot_func_mark_cb_register(FUNC_MARK_CB tell_cb) {
+    if (!tell_cb) return OPRT_INVALID_PARM;
     {
         std::lock_guard lock(state().mtx);
         if (state().callbacks.size() < CALLBACK_MAX) {

@@ -47,13 +47,6 @@ STATE_S& state() {
 
 // --- the request -----------------------------------------------------------------------
 
-std::string print(const cJSON* tree) {
-    char* text = cJSON_PrintUnformatted(tree);
-    std::string out = text ? text : "";
-    cJSON_free(text);
-    return out;
-}
-
 void send(const std::string& body) {
     PR_INFO("post_data:%s", body.c_str());
     int ret = OPRT_COM_ERROR;
@@ -86,7 +79,7 @@ std::string request_body(JSON_PTR value, REPORT_TYPE_E type) {
     const JSON_PTR root(cJSON_CreateObject());
     cJSON_AddItemToObject(root.get(), "value", value.release());
     cJSON_AddNumberToObject(root.get(), "type", type);
-    return print(root.get());
+    return json_text(root.get());
 }
 
 int report_part(JSON_PTR value) {
@@ -162,7 +155,7 @@ void send_whole_report() {
 int report_meta(const char* name, JSON_PTR value) {
     const JSON_PTR root(cJSON_CreateObject());
     cJSON_AddItemToObject(root.get(), name, value.release());
-    return gw_http_report_meta(name, print(root.get()));
+    return gw_http_report_meta(name, json_text(root.get()));
 }
 
 }  // namespace

@@ -107,8 +107,7 @@ int util_engr_reset();
 int engr_send_gw_dev_cmd(DP_CMD_TYPE_E cmd_from, JSON_PTR cmd);
 int engr_sf_adapter_ops_reg(const SF_SUBDEV_OPS_S& ops);
 
-// --- gateway replacement
-// --------------------------------------------------------------------------
+// --- gateway replacement ---------------------------------------------------------------
 
 void rori_gw_fault_replace_info_reset();
 int rori_gw_fault_replace_zigbee_init(std::string_view min_version);

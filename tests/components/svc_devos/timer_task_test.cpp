@@ -20,7 +20,6 @@
 #include "storage/rori_ws_db.h"
 #include "svc_rori_cloud/cloud_log.h"
 #include "svc_rori_cloud/cloud_requests.h"
-#include "svc_rori_cloud/json_print.h"
 #include "svc_rori_cloud/mqc_app.h"
 
 using testing::ElementsAre;
@@ -156,7 +155,7 @@ int get_mqc_conn_stat() {
 
 int send_gw_dev_cmd(DP_CMD_TYPE_E from, JSON_PTR cmd) {
     EXPECT_EQ(from, DP_CMD_TIMER);
-    commands.push_back(json_print(cmd));
+    commands.push_back(json_text(cmd.get()));
     return 0;
 }
 
@@ -233,6 +232,11 @@ TEST_F(TimerTask, MakesUpForMinutesThatPassedWhileTheQueueWasBusy) {
     look_at(MONDAY_0730 + 2 * DAY - 70);
     look_at(MONDAY_0730 + 2 * DAY + 70);
     EXPECT_THAT(take_commands(), IsEmpty()) << "a corrected clock is no time that passed";
+
+    look_at(MONDAY_0730 + 700 * DAY);
+    take_commands();
+    look_at(MONDAY_0730 + 3 * DAY);
+    EXPECT_EQ(take_commands().size(), 1u) << "the clock was years ahead for a while";
 }
 
 TEST_F(TimerTask, TakesTheCloudsSetAsAWhole) {
@@ -249,10 +253,12 @@ TEST_F(TimerTask, TakesTheCloudsSetAsAWhole) {
             {"id":"no loops","time":"07:30","dps":{}},
             {"time":"07:30","loops":1,"dps":{}}]})");
     };
-    cloud.page = [&](uint32_t offset) { return offset == 0 ? first_page() : ""; };
     ty_publish_event("mqtt.con");
-    pass_ticks(1);
-    EXPECT_EQ(stored(), old) << "half a set";
+    for (const char* second_page : {"", R"({"timers":[]})"}) {
+        cloud.page = [&](uint32_t offset) { return offset == 0 ? first_page() : second_page; };
+        EXPECT_LE(ticks_to_sync(), 40);
+        EXPECT_EQ(stored(), old) << "half a set";
+    }
     look_at(MONDAY_0730);
     EXPECT_EQ(take_commands().size(), 1u) << "the old set is gone";
 

@@ -81,8 +81,10 @@ TEST_F(FuncMark, FollowsTheCloud) {
     EXPECT_EQ(rori_iot_func_mark_get(7, untouched), -2);
     EXPECT_EQ(rori_iot_func_mark_get(-1, untouched), -2);
     EXPECT_EQ(untouched, 5);
-    for (int i = 1; i < 6; ++i) EXPECT_EQ(rori_iot_func_mark_cb_register({}), 0);
-    EXPECT_EQ(rori_iot_func_mark_cb_register({}), -1);
+    const auto deaf = [](int, int32_t) { return 0; };
+    EXPECT_EQ(rori_iot_func_mark_cb_register({}), -2);
+    for (int i = 1; i < 6; ++i) EXPECT_EQ(rori_iot_func_mark_cb_register(deaf), 0);
+    EXPECT_EQ(rori_iot_func_mark_cb_register(deaf), -1);
 }
 
 TEST_F(FuncMark, ForgetsTheSettingWithAFactoryReset) {
