@@ -33,9 +33,7 @@ struct ENTRY_S {
 };
 
 struct STATE_S {
-    // Set by the init, the same ever after:
-    GW_THRD_POOL_HDL pool = nullptr;
-    TM_MSG_HANDLE trigger;
+    DP_SYNC_TRIGGER_S trigger;
 
     std::mutex mtx;              // guards everything below
     std::list<ENTRY_S> entries;  // newest first
@@ -47,11 +45,6 @@ struct STATE_S {
 STATE_S& state() {
     static auto* st = new STATE_S;
     return *st;
-}
-
-void start(const STATE_S& st, uint64_t ms) {
-    const int ret = gw_thread_pool_start_tm_msg(st.pool, st.trigger, ms, TIMER_ONCE);
-    if (ret != 0) PR_ERR("ret:%d", ret);
 }
 
 using LAN_PTR = std::shared_ptr<const GW_DP_SYNC_LAN_CBS_S>;
@@ -134,7 +127,7 @@ void on_trigger() {
     if (nothing_moves)
         PR_DEBUG("long delay. total cnt %zu sync cnt %zu wait cnt %zu no allow cnt %zu",
                  round.total, round.picked.size(), round.waiting, round.forbidden);
-    start(st, nothing_moves ? DP_SYNC_LATER_MS : DP_SYNC_SOON_MS);
+    dp_sync_trigger_start(st.trigger, nothing_moves ? DP_SYNC_LATER_MS : DP_SYNC_SOON_MS);
 }
 
 auto find(STATE_S& st, std::string_view gw_id, std::string_view dev_id) {
@@ -155,7 +148,7 @@ int add_to_lan(STATE_S& st, std::string_view gw_id, std::string_view dev_id, uin
         added = dp_sync_ids_add(entry->dps, dpid);
     }
     if (!added) PR_WARN("dev_id %.*s dp is too many", int(dev_id.size()), dev_id.data());
-    start(st, DP_SYNC_SOON_MS);
+    dp_sync_trigger_start(st.trigger, DP_SYNC_SOON_MS);
     return added ? OPRT_OK : OPRT_COM_ERROR;
 }
 
@@ -200,10 +193,10 @@ void on_lan_answer(std::string_view gw_id, std::string_view json) {
 }
 
 int init() {
-    STATE_S& st = state();
-    int ret = gw_thread_pool_get(THREAD_POOL_TYPE_NORMAL, "gw_dp_sync", st.pool);
-    if (ret == 0) ret = gw_thread_pool_cr_tm_msg_hand(st.pool, on_trigger, st.trigger);
-    if (ret == 0) ret = gw_dp_sync_cloud_init(st.pool);
+    GW_THRD_POOL_HDL pool = nullptr;
+    int ret = gw_thread_pool_get(THREAD_POOL_TYPE_NORMAL, "gw_dp_sync", pool);
+    if (ret == 0) ret = dp_sync_trigger_init(state().trigger, pool, on_trigger);
+    if (ret == 0) ret = gw_dp_sync_cloud_init(pool);
     if (ret != 0) PR_ERR("ret:%d", ret);
     return ret;
 }

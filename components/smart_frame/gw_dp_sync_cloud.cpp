@@ -15,7 +15,6 @@
 #include "smart_frame/dp_report.h"
 #include "smart_frame/dp_value.h"
 #include "svc_rori_cloud/cloud_api.h"
-#include "svc_rori_cloud/json_print.h"
 #include "svc_rori_cloud/reli_http.h"
 
 namespace {
@@ -33,19 +32,17 @@ struct ENTRY_S {
 };
 
 struct STATE_S {
-    // Set by the init, the same ever after:
-    GW_THRD_POOL_HDL pool = nullptr;
-    TM_MSG_HANDLE cloud_trigger;
-    TM_MSG_HANDLE direct_trigger;
+    // Made by the init:
+    DP_SYNC_TRIGGER_S cloud_trigger;
+    DP_SYNC_TRIGGER_S direct_trigger;
     GW_THRD_TEMP_HDL direct_jobs;
     int64_t start_ms = 0;
 
     std::mutex mtx;  // guards everything below
     // By device id, the gateway itself under "".
     std::map<std::string, ENTRY_S, std::less<>> entries;
-    bool cloud_waits = false;   // a request is in the queue or under way
-    bool direct_waits = false;  // its trigger runs
-    bool direct_busy = false;   // devices are being asked, one after the other
+    bool cloud_waits = false;  // a request is in the queue or under way
+    bool direct_busy = false;  // devices are being asked, one after the other
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -54,21 +51,7 @@ STATE_S& state() {
     return *st;
 }
 
-void start(const STATE_S& st, const TM_MSG_HANDLE& trigger, uint64_t ms) {
-    const int ret = gw_thread_pool_start_tm_msg(st.pool, trigger, ms, TIMER_ONCE);
-    if (ret != 0) PR_ERR("ret:%d", ret);
-}
-
 // --- asking the devices themselves --------------------------------------------------
-
-// Left alone while it runs: each request would put it off once more.
-void start_direct(STATE_S& st) {
-    {
-        const std::lock_guard lock(st.mtx);
-        if (std::exchange(st.direct_waits, true)) return;
-    }
-    start(st, st.direct_trigger, DIRECT_MS);
-}
 
 std::optional<SF_DP_QUERY_S> next_direct(STATE_S& st) {
     SF_DP_QUERY_S query;
@@ -108,13 +91,12 @@ void on_direct_trigger() {
     if (settle_ms > 0) {
         const auto delay_s = static_cast<unsigned long>((settle_ms + 999) / 1000);
         PR_DEBUG("wait for init delay subdev_pro_sync, delay %lu s", delay_s);
-        start(st, st.direct_trigger, delay_s * 1000 + 1000);
+        dp_sync_trigger_start(st.direct_trigger, delay_s * 1000 + 1000);
         return;
     }
     bool needed;
     {
         const std::lock_guard lock(st.mtx);
-        st.direct_waits = false;
         needed = !st.direct_busy && std::ranges::any_of(st.entries, [](const auto& item) {
             return !item.second.asked;
         });
@@ -257,12 +239,12 @@ void end_request(STATE_S& st, uint64_t next_ms) {
         st.cloud_waits = false;
         if (st.entries.empty()) return;
     }
-    start(st, st.cloud_trigger, next_ms);
+    dp_sync_trigger_start(st.cloud_trigger, next_ms);
 }
 
 int ask_cloud(uint32_t attempt) {
     STATE_S& st = state();
-    start_direct(st);
+    dp_sync_trigger_start(st.direct_trigger, DIRECT_MS);
     drop_removed_devices(st);
     const auto ids = pick_devices(st);
     if (!ids) {
@@ -273,7 +255,7 @@ int ask_cloud(uint32_t attempt) {
     cJSON_AddStringToObject(body.get(), "nodeIds", ids->c_str());
     JSON_PTR answer;
     const int ret = iot_httpc_common_post_simple("thing.shadow.properties.get", "1.0",
-                                                 json_print(body), {}, &answer);
+                                                 json_text(body.get()), {}, &answer);
     if (ret != 0) {
         PR_ERR("__http_linkage_dp_sync %d", ret);
         if (attempt >= CLOUD_TRIES) end_request(st, DP_SYNC_LATER_MS);
@@ -290,7 +272,7 @@ void on_cloud_trigger() {
         const std::lock_guard lock(st.mtx);
         if (std::exchange(st.cloud_waits, true)) return;  // its end looks for more
     }
-    start_direct(st);
+    dp_sync_trigger_start(st.direct_trigger, DIRECT_MS);
     const int ret = gw_reli_http_report_data(ask_cloud, CLOUD_TRIES);
     if (ret == 0) return;
     PR_ERR("ret:%d", ret);
@@ -299,13 +281,35 @@ void on_cloud_trigger() {
 
 }  // namespace
 
+int dp_sync_trigger_init(DP_SYNC_TRIGGER_S& trigger, GW_THRD_POOL_HDL pool, void (*run)()) {
+    trigger.pool = pool;
+    return gw_thread_pool_cr_tm_msg_hand(
+        pool,
+        [&trigger, run] {
+            trigger.due_ms = DP_SYNC_TRIGGER_S::NEVER;
+            run();
+        },
+        trigger.timer);
+}
+
+void dp_sync_trigger_start(DP_SYNC_TRIGGER_S& trigger, uint64_t ms) {
+    const int64_t due_ms = plat_now_ms() + static_cast<int64_t>(ms);
+    int64_t earlier_ms = trigger.due_ms;
+    do
+        if (earlier_ms <= due_ms) return;
+    while (!trigger.due_ms.compare_exchange_weak(earlier_ms, due_ms));
+    const int ret = gw_thread_pool_start_tm_msg(trigger.pool, trigger.timer, ms, TIMER_ONCE);
+    if (ret == 0) return;
+    PR_ERR("ret:%d", ret);
+    trigger.due_ms = DP_SYNC_TRIGGER_S::NEVER;
+}
+
 int gw_dp_sync_cloud_init(GW_THRD_POOL_HDL pool) {
     STATE_S& st = state();
-    st.pool = pool;
     st.start_ms = plat_now_ms();
     int ret = gw_thread_pool_temp_get(st.direct_jobs);
-    if (ret == 0) ret = gw_thread_pool_cr_tm_msg_hand(pool, on_cloud_trigger, st.cloud_trigger);
-    if (ret == 0) ret = gw_thread_pool_cr_tm_msg_hand(pool, on_direct_trigger, st.direct_trigger);
+    if (ret == 0) ret = dp_sync_trigger_init(st.cloud_trigger, pool, on_cloud_trigger);
+    if (ret == 0) ret = dp_sync_trigger_init(st.direct_trigger, pool, on_direct_trigger);
     return ret;
 }
 
@@ -321,7 +325,7 @@ int gw_dp_sync_cloud_add(std::string_view dev_id, uint8_t dpid) {
         if (entry.dps.size() != before) entry = {.dps = std::move(entry.dps)};  // asked anew
     }
     if (!added) PR_WARN("dev_id %.*s dp is too many", int(dev_id.size()), dev_id.data());
-    start(st, st.cloud_trigger, DP_SYNC_SOON_MS);
-    start_direct(st);
+    dp_sync_trigger_start(st.cloud_trigger, DP_SYNC_SOON_MS);
+    dp_sync_trigger_start(st.direct_trigger, DIRECT_MS);
     return added ? OPRT_OK : OPRT_COM_ERROR;
 }

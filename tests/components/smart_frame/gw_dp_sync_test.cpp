@@ -202,10 +202,15 @@ TEST(GwDpSync, AsksTheDeviceThatTheCloudDoesNotKnow) {
 TEST(GwDpSync, WaitsWithOneRequestForTheCloud) {
     world_start(SCHEMA);
     world_add(LAMP, SCHEMA);
-    for (int i = 0; i < 30; ++i) {
-        gw_dp_sync_add("", LAMP, 1);
-        pass_s(5);
-    }
+    const auto keep_asking = [](int seconds) {
+        for (int i = 0; i < seconds; ++i) {
+            gw_dp_sync_add("", LAMP, 1);
+            pass_s(1);
+        }
+    };
+    keep_asking(4);
+    EXPECT_EQ(waiting_jobs(), 1u) << "new requests put the first one off";
+    keep_asking(146);
     EXPECT_EQ(waiting_jobs(), 1u);
     EXPECT_THAT(wait_queries(), SizeIs(1)) << "new requests put the question to the device off";
     cloud.answer = "";
