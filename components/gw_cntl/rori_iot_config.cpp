@@ -52,9 +52,7 @@ void log_without_secrets(const cJSON* root) {
     const JSON_PTR copy(cJSON_Duplicate(root, true));
     if (cJSON_HasObjectItem(copy.get(), "authkey"))
         cJSON_ReplaceItemInObject(copy.get(), "authkey", cJSON_CreateString("***"));
-    char* text = cJSON_PrintUnformatted(copy.get());
-    PR_DEBUG("%s", text ? text : "");
-    cJSON_free(text);
+    PR_DEBUG("%s", json_text(copy).c_str());
 }
 
 struct TEXT_S {

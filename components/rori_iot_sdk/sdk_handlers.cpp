@@ -194,7 +194,7 @@ int on_net_stat_query(const cJSON*) {
     } else {
         cJSON_AddNumberToObject(answer.get(), "connType", CONN_WIRED);
     }
-    const std::string text = json_text(answer.get());
+    const std::string text = json_text(answer);
     PR_DEBUG("rpt gw net stat:%s", text.c_str());
     return mqc_app_ext_proto_report(text, 1);
 }

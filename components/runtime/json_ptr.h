@@ -17,6 +17,9 @@ inline std::string json_text(const cJSON* tree) {
         tree ? cJSON_PrintUnformatted(tree) : nullptr, cJSON_free);
     return text ? text.get() : std::string();
 }
+inline std::string json_text(const JSON_PTR& tree) {
+    return json_text(tree.get());
+}
 
 // A member's text; empty when it is missing or no text.
 inline std::string json_string(const cJSON* object, const char* member) {

@@ -255,7 +255,7 @@ int ask_cloud(uint32_t attempt) {
     cJSON_AddStringToObject(body.get(), "nodeIds", ids->c_str());
     JSON_PTR answer;
     const int ret = iot_httpc_common_post_simple("thing.shadow.properties.get", "1.0",
-                                                 json_text(body.get()), {}, &answer);
+                                                 json_text(body), {}, &answer);
     if (ret != 0) {
         PR_ERR("__http_linkage_dp_sync %d", ret);
         if (attempt >= CLOUD_TRIES) end_request(st, DP_SYNC_LATER_MS);

@@ -6,12 +6,12 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/event_bus.h"
+#include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_time.h"
 #include "runtime/workq.h"
 #include "smart_frame/dp_rate.h"
 #include "svc_rori_cloud/cloud_requests.h"
-#include "svc_rori_cloud/json_print.h"
 
 namespace {
 
@@ -90,7 +90,7 @@ int dynamic_cfg_fetch(uint32_t items) {
 }
 
 int dynamic_cfg_take_summer_time(const JSON_PTR& periods) {
-    const std::string text = json_print(periods);
+    const std::string text = json_text(periods);
     if (text.size() > SUMMER_TIME_MAX) return 0;
     if (const int ret = rori_devos_set_dst_tbl(text); ret != 0) return ret;  // logs it
     PR_DEBUG("summer_time_zone:%s", text.c_str());

@@ -1,8 +1,8 @@
 #include "svc_devos/log_peer.h"
 
+#include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "svc_rori_cloud/cloud_log.h"
-#include "svc_rori_cloud/json_print.h"
 #include "svc_rori_cloud/mqc_app.h"
 
 namespace {
@@ -23,7 +23,7 @@ void log_peer_tell(const LOG_PEER_S& peer, const char* request, int status, JSON
     cJSON_AddStringToObject(root.get(), "reqType", request);
     cJSON_AddItemToObject(root.get(), "data", data.release());
     cJSON_AddNumberToObject(root.get(), "status", status);
-    const std::string text = json_print(root);
+    const std::string text = json_text(root);
     PR_DEBUG("rept:%s", text.c_str());
     const int ret = peer.lan ? send_lan(*peer.lan, LAN_TEXT, text) : mqc_app_cmd_proto_report(text);
     if (ret != 0) PR_ERR("rept err:%d", ret);

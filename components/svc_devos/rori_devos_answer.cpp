@@ -37,12 +37,7 @@ bool read_text(const cJSON* answer, const char* name, size_t max, std::string& o
 }
 
 std::string print(const cJSON* item) {
-    if (!item) return {};
-    if (cJSON_IsString(item)) return item->valuestring;
-    char* text = cJSON_PrintUnformatted(item);
-    std::string out = text ? text : "";
-    cJSON_free(text);
-    return out;
+    return cJSON_IsString(item) ? item->valuestring : json_text(item);
 }
 
 int parse(const cJSON* json, ANSWER_S& out) {

@@ -12,7 +12,6 @@
 #include "runtime/tal_os.h"
 #include "runtime/uni_time.h"
 #include "svc_rori_cloud/cloud_log.h"
-#include "svc_rori_cloud/json_print.h"
 
 namespace {
 
@@ -75,7 +74,7 @@ void runtime_report() {
     cJSON_AddStringToObject(report.get(), "tz", get_gw_cntl()->gw_ai.time_z.c_str());
     if (!cpu.empty()) cJSON_AddStringToObject(report.get(), "cpu", cpu.c_str());
     cJSON_AddNumberToObject(report.get(), "rssi", rssi);
-    const std::string text = json_print(report);
+    const std::string text = json_text(report);
     (void)online_log_runstat_pub(text);  // offline: the next one tells
     PR_DEBUG("health runtime report:%s", text.c_str());
 }

@@ -82,7 +82,7 @@ std::string timer_set_print(const TIMER_SET_S& set) {
         cJSON* list = cJSON_AddArrayToObject(root.get(), "arr");
         for (const TIMER_S& timer : set.timers) cJSON_AddItemToArray(list, to_store(timer));
     }
-    return json_text(root.get());
+    return json_text(root);
 }
 
 int timer_set_parse(const std::string& text, TIMER_SET_S& out) {

@@ -13,7 +13,6 @@
 #include "runtime/workq.h"
 #include "storage/rori_ws_db.h"
 #include "svc_rori_cloud/cloud_requests.h"
-#include "svc_rori_cloud/json_print.h"
 
 namespace {
 
@@ -99,14 +98,14 @@ void report_metas() {
     if (!sent) return;
 
     PR_DEBUG("report meta to cloud");
-    const std::string text = json_print(sent);
+    const std::string text = json_text(sent);
     if (http_meta_save(sent.get()) != 0) return (void)start_report();
     if (const int ret = wd_common_write(STORE_KEY, text); ret != 0) {
         PR_ERR("write %s err:%d", STORE_KEY, ret);
         return;
     }
     const std::lock_guard lock(st.mtx);
-    if (json_print(st.set) == text) st.set.reset();
+    if (json_text(st.set) == text) st.set.reset();
 }
 
 }  // namespace
@@ -115,7 +114,7 @@ int ty_meta_report_init() {
     STATE_S& st = state();
     std::unique_lock lock(st.mtx);
     st.set = load();
-    const std::string text = json_print(st.set);
+    const std::string text = json_text(st.set);
     lock.unlock();
     PR_DEBUG("meta in kv %s", text.c_str());
     return 0;

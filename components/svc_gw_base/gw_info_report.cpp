@@ -79,7 +79,7 @@ std::string request_body(JSON_PTR value, REPORT_TYPE_E type) {
     const JSON_PTR root(cJSON_CreateObject());
     cJSON_AddItemToObject(root.get(), "value", value.release());
     cJSON_AddNumberToObject(root.get(), "type", type);
-    return json_text(root.get());
+    return json_text(root);
 }
 
 int report_part(JSON_PTR value) {
@@ -155,7 +155,7 @@ void send_whole_report() {
 int report_meta(const char* name, JSON_PTR value) {
     const JSON_PTR root(cJSON_CreateObject());
     cJSON_AddItemToObject(root.get(), name, value.release());
-    return gw_http_report_meta(name, json_text(root.get()));
+    return gw_http_report_meta(name, json_text(root));
 }
 
 }  // namespace

@@ -20,7 +20,6 @@
 #include "storage/store_file.h"
 #include "svc_rori_cloud/cloud_api.h"
 #include "svc_rori_cloud/https_client.h"
-#include "svc_rori_cloud/json_print.h"
 #include "svc_rori_cloud/mqc_app.h"
 
 namespace {
@@ -128,7 +127,7 @@ std::vector<std::string> read_headers(const cJSON* object) {
 int upload(const std::string& name, std::string_view data) {
     JSON_PTR place;
     int ret = iot_httpc_common_post_simple("rori.device.oss.upload.filepath.get", "1.0",
-                                           json_print(file_body(name)), {}, &place);
+                                           json_text(file_body(name)), {}, &place);
     if (ret != OPRT_OK) return ret;
     const char* url = cJSON_GetStringValue(cJSON_GetObjectItem(place.get(), "url"));
     const char* id = cJSON_GetStringValue(cJSON_GetObjectItem(place.get(), "allocateId"));
@@ -146,7 +145,7 @@ int upload(const std::string& name, std::string_view data) {
     }
     const JSON_PTR saved = file_body(name);
     cJSON_AddStringToObject(saved.get(), "allocateId", id);
-    return iot_httpc_common_post_simple("rori.device.oss.filepath.save", "1.0", json_print(saved),
+    return iot_httpc_common_post_simple("rori.device.oss.filepath.save", "1.0", json_text(saved),
                                         {}, nullptr);
 }
 

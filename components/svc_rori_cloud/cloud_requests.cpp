@@ -14,13 +14,6 @@ namespace {
 constexpr size_t TOKEN_MAX = 8;
 constexpr uint32_t GATEWAY_ATTRIBUTES = 0x1047;  // what every gateway of this kind can do
 
-std::string print(const cJSON* tree) {
-    char* text = cJSON_PrintUnformatted(tree);
-    std::string out = text ? text : "";
-    cJSON_free(text);
-    return out;
-}
-
 JSON_PTR object() {
     return JSON_PTR(cJSON_CreateObject());
 }
@@ -48,14 +41,14 @@ void add_members(const JSON_PTR& tree, const std::string& members) {
 // A request about the gateway itself, signed as the activated gateway...
 int post(const char* api, const JSON_PTR& body, JSON_PTR* result = nullptr,
          const char* version = "1.0") {
-    const std::string text = body ? print(body.get()) : std::string();
+    const std::string text = json_text(body);
     return iot_httpc_common_post(api, version, {}, {}, text, {}, result);
 }
 
 // ... or with the identity that it has from the factory.
 int post_uuid(const std::string& api, const JSON_PTR& body, JSON_PTR* result,
               const std::string& version = "1.0") {
-    const std::string text = body ? print(body.get()) : std::string();
+    const std::string text = json_text(body);
     return iot_httpc_common_post(api, version, get_gw_cntl()->gw_bi.uuid, {}, text, {}, result);
 }
 
@@ -88,7 +81,7 @@ std::string active_options() {
         cJSON_AddTrueToObject(options.get(), "resetFactory");
         add(options, "deployRegion", region);
     }
-    return print(options.get());
+    return json_text(options);
 }
 
 JSON_PTR active_body() {
@@ -109,7 +102,7 @@ JSON_PTR active_body() {
     if (di.attr_num > 0) {
         const JSON_PTR modules(cJSON_CreateArray());
         add_attached(modules.get(), di);
-        add(body, "modules", print(modules.get()));
+        add(body, "modules", json_text(modules));
     }
     add_members(body, get_active_ext_info());
     cJSON_AddNumberToObject(body.get(), "devAttribute", gw->dev_attribute | GATEWAY_ATTRIBUTES);
@@ -170,7 +163,7 @@ int http_qrcode_info_get(std::string_view uuid, std::string_view app_id, JSON_PT
     add(body, "uuid", uuid);
     add(body, "appId", app_id);
     cJSON_AddNumberToObject(body.get(), "type", 1);
-    return iot_httpc_common_post("rori.device.qrcode.info.get", "1.1", uuid, {}, print(body.get()),
+    return iot_httpc_common_post("rori.device.qrcode.info.get", "1.1", uuid, {}, json_text(body),
                                  {}, &result);
 }
 
@@ -180,7 +173,7 @@ int http_gw_versions_update() {
     add_module(modules.get(), 0, gw->gw_if.swv, "");
     add_attached(modules.get(), gw->gw_if);
     const JSON_PTR body = object();
-    add(body, "versions", print(modules.get()));
+    add(body, "versions", json_text(modules));
     return post("rori.device.versions.update", body, nullptr, "4.1");
 }
 
@@ -199,7 +192,8 @@ int http_gw_dm_wifi_enable() {
 
 int http_meta_save(const cJSON* metas) {
     if (!metas) return OPRT_INVALID_PARM;
-    return iot_httpc_common_post("rori.device.meta.save", "1.0", {}, {}, print(metas), {}, nullptr);
+    return iot_httpc_common_post("rori.device.meta.save", "1.0", {}, {}, json_text(metas), {},
+                                 nullptr);
 }
 
 int iot_httpc_construction_config_upload(std::string_view json) {
@@ -222,7 +216,7 @@ int dynamic_cfg_get(uint32_t items, JSON_PTR& result) {
     for (const auto& item : NAMES)
         if (items & item.bit) cJSON_AddItemToArray(list.get(), cJSON_CreateString(item.name));
     const JSON_PTR body = object();
-    add(body, "type", print(list.get()));
+    add(body, "type", json_text(list));
     return post("rori.device.dynamic.config.get", body, &result);
 }
 

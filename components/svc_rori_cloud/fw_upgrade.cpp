@@ -6,6 +6,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/bytes.h"
+#include "runtime/json_ptr.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "runtime/tal_os.h"
@@ -13,7 +14,6 @@
 #include "runtime/workq.h"
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "svc_rori_cloud/https_client.h"
-#include "svc_rori_cloud/json_print.h"
 #include "svc_rori_cloud/mqc_app.h"
 
 namespace {
@@ -196,7 +196,7 @@ void run(const DOWNLOAD_S& job) {
 int ask_silent(const std::string& dev_id, JSON_PTR& result) {
     const JSON_PTR body(cJSON_CreateObject());
     cJSON_AddStringToObject(body.get(), "subId", dev_id.c_str());
-    return iot_httpc_common_post_simple("rori.device.upgrade.silent.get", "1.0", json_print(body),
+    return iot_httpc_common_post_simple("rori.device.upgrade.silent.get", "1.0", json_text(body),
                                         {}, &result);
 }
 

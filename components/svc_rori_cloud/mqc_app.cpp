@@ -339,9 +339,7 @@ int mqc_upgd_progress_rept(uint32_t percent, std::string_view dev_id, uint8_t fi
     cJSON_AddNumberToObject(body.get(), "firmwareType", firmware_type);
     cJSON_AddNumberToObject(body.get(), "remainTime", remain_time_s);
     if (!dev_id.empty()) cJSON_AddStringToObject(body.get(), "cid", std::string(dev_id).c_str());
-    const std::unique_ptr<char, decltype(&cJSON_free)> text(cJSON_PrintUnformatted(body.get()),
-                                                            cJSON_free);
-    return mqc_send_custom_mqtt_msg(PRO_UPGRADE_PROGRESS, text.get());
+    return mqc_send_custom_mqtt_msg(PRO_UPGRADE_PROGRESS, json_text(body));
 }
 
 int mqc_subscribe_multi_topics_ext(std::span<const std::string> topics, MQC_TOPIC_CB receiver,

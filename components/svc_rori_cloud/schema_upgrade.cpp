@@ -7,11 +7,11 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/event_bus.h"
+#include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_random.h"
 #include "runtime/workq.h"
 #include "svc_rori_cloud/cloud_api.h"
-#include "svc_rori_cloud/json_print.h"
 
 namespace {
 
@@ -197,8 +197,8 @@ int rori_svc_upgrade_http_schema_get(std::string_view schema_id, std::string_vie
     add(body, "schemaId", schema_id);
     add(body, "version", version);
     if (!dev_id.empty()) add(body, "nodeId", dev_id);
-    return iot_httpc_common_post_simple("rori.device.schema.newest.get", "1.1", json_print(body),
-                                        {}, &result);
+    return iot_httpc_common_post_simple("rori.device.schema.newest.get", "1.1", json_text(body), {},
+                                        &result);
 }
 
 int rori_svc_upgrade_http_schema_update(std::string_view schema_id, std::string_view version,
@@ -212,6 +212,6 @@ int rori_svc_upgrade_http_schema_update(std::string_view schema_id, std::string_
     cJSON* nodes = cJSON_AddArrayToObject(body.get(), "nodeIds");
     for (const std::string& id : dev_ids)
         cJSON_AddItemToArray(nodes, cJSON_CreateString(id.c_str()));
-    return iot_httpc_common_post_simple("rori.device.schema.version.update", "1.0",
-                                        json_print(body), {}, nullptr);
+    return iot_httpc_common_post_simple("rori.device.schema.version.update", "1.0", json_text(body),
+                                        {}, nullptr);
 }

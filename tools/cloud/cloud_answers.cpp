@@ -20,7 +20,7 @@ constexpr int DAY_S = 86400;
 constexpr int HOUR_S = 3600;
 
 CLOUD_ANSWER_S result(const JSON_PTR& json) {
-    return {json_text(json.get()), ""};
+    return {json_text(json), ""};
 }
 CLOUD_ANSWER_S failure(const char* error_code) {
     return {"", error_code};

@@ -101,7 +101,7 @@ std::string cloud_home_text(const CLOUD_HOME_S& home) {
     json_add(timers, "list", home.timers);
     cJSON* metas = cJSON_AddObjectToObject(root.get(), "metas");
     for (const auto& [name, value] : home.metas) json_add(metas, name.c_str(), value);
-    return json_text(root.get());
+    return json_text(root);
 }
 
 int cloud_home_parse(const std::string& text, CLOUD_HOME_S& home) {

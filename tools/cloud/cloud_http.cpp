@@ -38,7 +38,7 @@ int use_certificate(SSL* ssl, void* arg) {
 }
 
 void answer_json(Response& res, const JSON_PTR& json) {
-    res.set_content(json_text(json.get()), "application/json");
+    res.set_content(json_text(json), "application/json");
 }
 
 // Who signs with the uuid. A copy; no uuid in it: unknown.

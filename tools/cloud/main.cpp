@@ -131,7 +131,7 @@ std::string answer_admin(StandInCloud& cloud, const std::string& body) {
     const JSON_PTR answer(cJSON_CreateObject());
     cJSON_AddNumberToObject(answer.get(), "code", out.code);
     cJSON_AddStringToObject(answer.get(), "text", out.text.c_str());
-    return json_text(answer.get());
+    return json_text(answer);
 }
 
 int start(const std::string& dir, const std::string& listen) {
@@ -173,7 +173,7 @@ OUTCOME_S ask_cloud(const std::string& dir, const WORDS& words) {
     client.set_ca_cert_path((dir + "/api-cert.pem").c_str());
     client.set_read_timeout(COMMAND_TIMEOUT_S);
     const auto res = client.Post("/admin", {{"Authorization", cloud_admin_proof(dir)}},
-                                 json_text(json.get()), "application/json");
+                                 json_text(json), "application/json");
     if (!res || res->status != 200) return silent;
 
     const JSON_PTR answer(cJSON_Parse(res->body.c_str()));

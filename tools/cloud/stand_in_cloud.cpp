@@ -104,7 +104,7 @@ std::string StandInCloud::config() const {
     cJSON_AddStringToObject(json.get(), "url", url().c_str());
     cJSON_AddStringToObject(json.get(), "ca", ca_path().c_str());
     cJSON_AddStringToObject(json.get(), "env", "pro");
-    return json_text(json.get());
+    return json_text(json);
 }
 
 int StandInCloud::add(std::string_view uuid, std::string_view auth_key, std::string_view pid) {
@@ -213,7 +213,7 @@ int StandInCloud::timers(std::string_view list) {
     CLOUD_STATE_S& st = *st_;
     {
         const std::lock_guard lock(st.mtx);
-        st.home.timers = json_text(json.get());
+        st.home.timers = json_text(json);
         // A gateway compares this time, so two changes never share one.
         st.home.timers_changed = std::max<int64_t>(st.home.timers_changed + 1, time(nullptr));
     }
@@ -274,7 +274,7 @@ int StandInCloud::set(std::string_view device, int dp, std::string_view value, s
     cJSON* dps = cJSON_AddObjectToObject(data.get(), "dps");
     cJSON_AddItemToObject(dps, name.c_str(), item.release());
     st_->events.forget(CLOUD_EVENT_E::REPORT, id, name);
-    return send(device, DP_COMMAND, json_text(data.get()), "", line);
+    return send(device, DP_COMMAND, json_text(data), "", line);
 }
 
 int StandInCloud::upgrade(std::string_view device, const std::string& path,
@@ -299,7 +299,7 @@ int StandInCloud::upgrade(std::string_view device, const std::string& path,
     const std::string digest = cloud_hex(cloud_file_digest(key, cloud_sha256(bytes)));
     cJSON_AddStringToObject(info.get(), "hmac", digest.c_str());
     if (to.device != to.gw) cJSON_AddStringToObject(info.get(), "cid", to.device.c_str());
-    const std::string text = json_text(info.get());
+    const std::string text = json_text(info);
     const int ret = answer(UPGRADE_API, text);
     return ret ? ret : send(device, UPGRADE, text);
 }

@@ -6,7 +6,7 @@ namespace {
 
 TEST(Json, ReadsWhatIsThereAndNothingElse) {
     const JSON_PTR root(cJSON_Parse(R"({ "text": "a", "number": 1 })"));
-    EXPECT_EQ(json_text(root.get()), R"({"text":"a","number":1})");
+    EXPECT_EQ(json_text(root), R"({"text":"a","number":1})");
     EXPECT_EQ(json_string(root.get(), "text"), "a");
     EXPECT_EQ(json_string(root.get(), "number"), "");
     EXPECT_EQ(json_string(root.get(), "none"), "");

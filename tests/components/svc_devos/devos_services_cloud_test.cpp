@@ -6,11 +6,11 @@
 
 #include "components/svc_rori_cloud/test_gateway.h"
 #include "network_link/network_link.h"
+#include "runtime/json_ptr.h"
 #include "svc_devos/rori_devos_log_upd.h"
 #include "svc_devos/rori_devos_mqc.h"
 #include "svc_devos/rori_svc_devos_daemons.h"
 #include "svc_devos/ty_meta_report.h"
-#include "svc_rori_cloud/json_print.h"
 
 using ::testing::HasSubstr;
 
@@ -29,7 +29,7 @@ protected:
     std::string answer() {
         const JSON_PTR message = cloud_.wait_message("gw", 23);
         const JSON_PTR data(cJSON_DetachItemFromObject(message.get(), "data"));
-        return json_print(data);
+        return json_text(data);
     }
 };
 
@@ -55,7 +55,7 @@ TEST_F(DevosCloud, UploadsTheLog) {
 
     // The cloud learns once that there is a log.
     const JSON_PTR metas = cloud_.wait_request("rori.device.meta.save");
-    EXPECT_THAT(json_print(metas), HasSubstr(R"({"metas":{"supportLogUpd":true})"));
+    EXPECT_THAT(json_text(metas), HasSubstr(R"({"metas":{"supportLogUpd":true})"));
 }
 
 TEST_F(DevosCloud, TellsItsVersionsAndTakesSettings) {
@@ -69,10 +69,10 @@ TEST_F(DevosCloud, TellsItsVersionsAndTakesSettings) {
     ASSERT_EQ(rori_svc_devos_daemons_start(), 0);
     ASSERT_EQ(rori_devos_mqc_init(), 0);
     EXPECT_THAT(ask(R"({"reqType":"sigQry"})"), HasSubstr(R"("data":{"signal":99}})"));
-    EXPECT_THAT(json_print(cloud_.wait_request("rori.device.versions.update")), HasSubstr("2.0.0"));
+    EXPECT_THAT(json_text(cloud_.wait_request("rori.device.versions.update")), HasSubstr("2.0.0"));
 
     EXPECT_EQ(cloud_.send("gw", 27, R"({"cfgType":"rateRule"})"), 0);
-    EXPECT_THAT(json_print(cloud_.wait_request("rori.device.dynamic.config.ack")), HasSubstr("r1"));
+    EXPECT_THAT(json_text(cloud_.wait_request("rori.device.dynamic.config.ack")), HasSubstr("r1"));
 }
 
 }  // namespace

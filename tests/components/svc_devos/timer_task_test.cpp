@@ -155,7 +155,7 @@ int get_mqc_conn_stat() {
 
 int send_gw_dev_cmd(DP_CMD_TYPE_E from, JSON_PTR cmd) {
     EXPECT_EQ(from, DP_CMD_TIMER);
-    commands.push_back(json_text(cmd.get()));
+    commands.push_back(json_text(cmd));
     return 0;
 }
 

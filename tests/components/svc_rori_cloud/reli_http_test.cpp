@@ -12,7 +12,6 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/json_ptr.h"
-#include "svc_rori_cloud/json_print.h"
 
 namespace {
 
@@ -78,7 +77,7 @@ int get_mqc_conn_stat() {
     return online;
 }
 int http_meta_save(const cJSON* metas) {
-    sent().add("meta " + json_print(JSON_PTR(cJSON_Duplicate(metas, true))));
+    sent().add("meta " + json_text(JSON_PTR(cJSON_Duplicate(metas, true))));
     return meta_failures-- > 0 ? -1 : 0;
 }
 
