@@ -113,6 +113,15 @@ std::string key_line(string_view key, string_view value) {
     return text + "\"\n";
 }
 
+// Whether the readers will find these texts as they are. A line feed, a '=' in
+// the key or a value longer than a line would damage the file.
+bool is_readable(string_view section, string_view key, string_view value) {
+    const std::string text = "[" + std::string(section) + "]\n" + key_line(key, value);
+    const LINES lines = parse(text);
+    return lines.size() == 2 && lines[0].kind == LINE_S::SECTION && lines[0].name == section &&
+           lines[1].kind == LINE_S::KEY && lines[1].name == key && clean(lines[1].value) == value;
+}
+
 // A section's lines: from `begin` to before `end`, its own line not counted.
 struct SECTION_S {
     LINES::const_iterator begin;
@@ -277,8 +286,7 @@ bool ini_browse(const INI_CALLBACK& callback, const std::string& file) {
 
 bool ini_puts(string_view section, std::optional<string_view> key, std::optional<string_view> value,
               const std::string& file) {
-    for (const string_view word : {section, key.value_or(""), value.value_or("")})
-        if (word.find('\n') != word.npos) return false;
+    if (file.empty() || (key && value && !is_readable(section, *key, *value))) return false;
     const auto read = read_file(file);
     if (!read && access(file.c_str(), F_OK) == 0) return false;
 

@@ -37,8 +37,8 @@ using INI_CALLBACK =
 bool ini_browse(const INI_CALLBACK& callback, const std::string& file);
 
 // Sets or adds a key. Without a value it deletes the key, without a key the whole
-// section. False: a line feed in a text, or a file that can't be written and
-// stays as it was.
+// section. False: texts that could not be read back as they are (a line feed, a
+// line too long), or a file that can't be written. The file stays as it was.
 bool ini_puts(std::string_view section, std::optional<std::string_view> key,
               std::optional<std::string_view> value, const std::string& file);
 bool ini_putl(std::string_view section, std::string_view key, long value, const std::string& file);

@@ -138,7 +138,18 @@ TEST(Ini, KeepsTheFileWhenItCannotWrite) {
     EXPECT_FALSE(std::filesystem::exists(file));
     EXPECT_TRUE(ini_putl("a", "k", -5, file));
     EXPECT_TRUE(ini_putf("a", "f", 0.5, file));
-    EXPECT_FALSE(ini_puts("a", "k", "1\n[b]", file)) << "would be two lines";
+    const std::string long_value(600, 'x');
+    const struct {
+        const char *section, *key;
+        std::string_view value;
+    } unreadable[] = {
+        {"a", "k", "1\n[b]"}, {"a", "k", long_value}, {"a", "k=l", "1"},
+        {"a", "[k", "1"},     {"a", " k", "1"},       {"a\n[b", "k", "1"},
+    };
+    for (const auto& c : unreadable) {
+        EXPECT_FALSE(ini_puts(c.section, c.key, c.value, file)) << c.section << c.key << c.value;
+    }
+    EXPECT_FALSE(ini_puts("a", "k", "1", ""));
     chmod(file.c_str(), 0600);
     std::filesystem::create_directory(dir / "app.in~");  // in the way of the new file
     EXPECT_FALSE(ini_puts("a", "k", "6", file));
