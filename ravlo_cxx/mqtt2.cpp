@@ -100,10 +100,11 @@ struct Mqtt2::LIBRARY {
     }
 
     static void connlost(void* context, char* cause) {
+        Mqtt2& me = self(context);
+        if (me.state == OFFLINE) return;  // has given up; the broker only hung up first
         KIT_FAIL("Connection lost");
         if (cause) KIT_FAIL("     cause: %s", cause);
         KIT_GOOD("Reconnecting");
-        Mqtt2& me = self(context);
         me.state = CONNECTING;
         me.report(false);
         me.hand_over([&me] { me.connect(); });

@@ -9,9 +9,9 @@
 //   std::shared_ptr<Mqtt2> client(Mqtt2::create(...), Mqtt2::delLater);
 //
 // The callbacks run on other threads, one at a time, while all MQTT traffic of
-// the process stands still, and may come before `create` returns. They may publish and remove the
-// client; all else they hand to another thread. Above all they must not use a data store, whose
-// callbacks publish.
+// the process stands still, and may come before `create` returns. They may
+// publish and remove the client; all else they hand to another thread. Above
+// all they must not use a data store, whose callbacks publish.
 #pragma once
 
 #include <atomic>

@@ -8,31 +8,18 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <chrono>
-#include <functional>
 #include <string>
-#include <thread>
 
+#include "ravlo_cxx/eventually.h"
 #include "ravlo_cxx/temp_dir.h"
-
-// Whether `ready` came true within ten seconds.
-inline bool eventually(const std::function<bool()>& ready) {
-    const auto until = std::chrono::steady_clock::now() + std::chrono::seconds(10);
-    while (!ready()) {
-        if (std::chrono::steady_clock::now() > until) return false;
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    return true;
-}
 
 class Broker final {
 public:
     explicit Broker(const std::string& more_settings = "") : more_settings_(more_settings) {
-        // Another process may take the port before the broker has it.
-        for (int tries = 0; pid_ <= 0 && tries < 5; tries++) {
-            port_ = free_port();
-            start();
-        }
+        // One port for each process, below those that the kernel gives to outgoing
+        // connections: nobody takes it while the broker is stopped.
+        port_ = static_cast<uint16_t>(10'000 + getpid() % 10'000);
+        for (int tries = 0; tries < 5 && (answers() || !start()); tries++) port_++;
     }
     ~Broker() { stop(); }
     Broker(const Broker&) = delete;
@@ -52,6 +39,8 @@ public:
         if (pid_ == 0) {
             prctl(PR_SET_PDEATHSIG, SIGKILL);
             execlp("mosquitto", "mosquitto", "-c", conf.c_str(), nullptr);
+            // Not in every user's PATH.
+            execl("/usr/sbin/mosquitto", "mosquitto", "-c", conf.c_str(), nullptr);
             _exit(127);
         }
         const bool up = eventually([&] { return answers() || waitpid(pid_, nullptr, WNOHANG); });
@@ -68,27 +57,12 @@ public:
     }
 
 private:
-    static sockaddr_in address(uint16_t port) {
-        sockaddr_in at{};
-        at.sin_family = AF_INET;
-        at.sin_port = htons(port);
-        at.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        return at;
-    }
-
-    static uint16_t free_port() {
-        const int fd = socket(AF_INET, SOCK_STREAM, 0);
-        sockaddr_in at = address(0);
-        socklen_t size = sizeof(at);
-        bind(fd, reinterpret_cast<sockaddr*>(&at), size);
-        getsockname(fd, reinterpret_cast<sockaddr*>(&at), &size);
-        close(fd);
-        return ntohs(at.sin_port);
-    }
-
     bool answers() const {
         const int fd = socket(AF_INET, SOCK_STREAM, 0);
-        const sockaddr_in at = address(port_);
+        sockaddr_in at{};
+        at.sin_family = AF_INET;
+        at.sin_port = htons(port_);
+        at.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
         const int ret = connect(fd, reinterpret_cast<const sockaddr*>(&at), sizeof(at));
         close(fd);
         return ret == 0;

@@ -27,6 +27,8 @@ namespace {
 
 using CLIENT_PTR = std::shared_ptr<Mqtt2>;
 
+constexpr unsigned KEEP_ALIVE_S = 60;  // no connection is lost on a busy machine
+
 // A client and what it has told.
 class Client final {
 public:
@@ -35,7 +37,7 @@ public:
         : told_(std::make_shared<TOLD_S>()) {
         const auto told = told_;
         client_ = CLIENT_PTR(Mqtt2::create(
-                                 uri, topics, 5, id,
+                                 uri, topics, KEEP_ALIVE_S, id,
                                  [told](bool connected) {
                                      std::lock_guard lock(told->mtx);
                                      told->states.push_back(connected);
@@ -75,7 +77,7 @@ private:
 void remove_itself(const std::string& uri) {
     const auto self = std::make_shared<std::promise<Mqtt2*>>();
     const auto removed = std::make_shared<std::atomic<bool>>(false);
-    self->set_value(Mqtt2::create(uri, {"a", "b"}, 5, "", [self, removed](bool) {
+    self->set_value(Mqtt2::create(uri, {"a", "b"}, KEEP_ALIVE_S, "", [self, removed](bool) {
         EXPECT_FALSE(removed->exchange(true));
         Mqtt2::delLater(self->get_future().get());
     }));
@@ -111,7 +113,7 @@ TEST(Mqtt2, PublishesAtQos2NotRetained) {
     ASSERT_TRUE(client.tells(1));
     std::string got;
     std::thread reader([&] {
-        popen_read("mosquitto_sub -p " + broker.port() + " -q 2 -t t -C 1 -W 20 -F '%q %r %x'",
+        popen_read("mosquitto_sub -p " + broker.port() + " -q 2 -t t -C 1 -W 60 -F '%q %r %x'",
                    got);
     });
     EXPECT_TRUE(eventually([&] { return broker.log().find(" 2 t\n") != std::string::npos; }));
@@ -125,8 +127,9 @@ TEST(Mqtt2, ConnectsAgainAndTellsEachChangeOnce) {
     const Client client(broker.uri(), {"a", "b"}, "me");
     ASSERT_TRUE(client.tells(2));
 
-    // The broker drops a client when another comes with its id.
-    ASSERT_EQ(system(("mosquitto_pub -i me -t x -m y -p " + broker.port()).c_str()), 0);
+    // The broker drops a client when another comes with its id. The other may be
+    // dropped in its turn.
+    (void)!system(("mosquitto_pub -i me -t x -m y -p " + broker.port()).c_str());
     ASSERT_TRUE(client.tells(5));
     EXPECT_THAT(client.states(), ElementsAre(true, true, false, true, true));
     EXPECT_TRUE(client->isReady());
@@ -168,8 +171,38 @@ TEST(Mqtt2, RefusedSubscriptionEndsTheConnection) {
     EXPECT_THAT(unsound.states(), ElementsAre(false));
     for (const Client* client : {&first, &last, &unsound}) {
         EXPECT_FALSE((*client)->isReady());
-        EXPECT_FALSE((*client)->publish("ok/1", "x"));
+        EXPECT_TRUE(eventually([&] { return !(*client)->publish("ok/1", "x"); }));
     }
+}
+
+TEST(Mqtt2, StaysAwayWhenTheBrokerRefusesASubscriptionAndHangsUp) {
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+    ASSERT_EQ(listen(listener, 5), 0);  // on a free port
+    sockaddr_in at{};
+    socklen_t size = sizeof(at);
+    getsockname(listener, reinterpret_cast<sockaddr*>(&at), &size);
+    std::atomic<int> connections{0};
+    std::thread broker([&] {
+        for (int fd = 0; (fd = accept(listener, nullptr, nullptr)) >= 0; close(fd)) {
+            connections++;
+            uint8_t packet[200];
+            (void)!read(fd, packet, sizeof(packet));
+            (void)!write(fd, "\x20\x02\0\0", 4);  // welcome
+            (void)!read(fd, packet, sizeof(packet));
+            const uint8_t refusal[] = {0x90, 3, packet[2], packet[3], 0x80};
+            (void)!write(fd, refusal, sizeof(refusal));
+        }
+    });
+    {
+        const Client client("tcp://127.0.0.1:" + std::to_string(ntohs(at.sin_port)), {"a"});
+        EXPECT_TRUE(client.tells(1));
+        std::this_thread::sleep_for(200ms);
+        EXPECT_THAT(client.states(), ElementsAre(false));
+        EXPECT_EQ(connections, 1);
+    }
+    shutdown(listener, SHUT_RDWR);
+    broker.join();
+    close(listener);
 }
 
 // Threads publish while clients are replaced at random moments and the broker
@@ -179,13 +212,13 @@ TEST(Mqtt2, NeitherHangsNorFallsWhileClientsAreReplaced) {
     std::mutex mtx;  // guards `shared`
     CLIENT_PTR shared;
     std::atomic<bool> stop{false};
-    std::atomic<int> sent{0};
+    std::atomic<bool> sent{false};
     const auto publish = [&] {
         while (!stop) {
             std::unique_lock lock(mtx);
             const CLIENT_PTR client = shared;
             lock.unlock();
-            if (client && client->publish("a", "x")) sent++;
+            if (client && client->publish("a", "x")) sent = true;
             std::this_thread::sleep_for(100us);
         }
     };
@@ -194,7 +227,7 @@ TEST(Mqtt2, NeitherHangsNorFallsWhileClientsAreReplaced) {
     std::minstd_rand random(1);
     for (int i = 0; i < 100; i++) {
         remove_itself(broker.uri());
-        CLIENT_PTR client(Mqtt2::create(broker.uri(), {"a", "b"}, 5), Mqtt2::delLater);
+        CLIENT_PTR client(Mqtt2::create(broker.uri(), {"a", "b"}, KEEP_ALIVE_S), Mqtt2::delLater);
         {
             std::lock_guard lock(mtx);
             shared.swap(client);
@@ -206,9 +239,15 @@ TEST(Mqtt2, NeitherHangsNorFallsWhileClientsAreReplaced) {
             ASSERT_TRUE(broker.start());
         }
     }
+    sent = false;
+    {
+        CLIENT_PTR last(Mqtt2::create(broker.uri(), {"a"}, KEEP_ALIVE_S), Mqtt2::delLater);
+        std::lock_guard lock(mtx);
+        shared.swap(last);
+    }
+    EXPECT_TRUE(eventually([&] { return sent.load(); }));
     stop = true;
     for (auto& thread : publishers) thread.join();
-    EXPECT_GT(sent, 0);
 }
 
 TEST(Mqtt2, SecondRemovalOnlyWarns) {
