@@ -7,9 +7,9 @@
 #include <optional>
 #include <thread>
 
-#include "runtime/json_ptr.h"
 #include "ravlo_cxx/sqlite3_cli.h"
 #include "ravlo_cxx/temp_dir.h"
+#include "runtime/json_ptr.h"
 
 using ravlo::DataSync;
 using testing::ElementsAre;
@@ -222,6 +222,19 @@ TEST_F(DataSyncTest, WriteAsksStoresAndSends) {
     EXPECT_THAT(take_told(), ElementsAre());
     EXPECT_EQ(store->read_int("a"), 4);
     EXPECT_EQ(json_text(store->read_db("a").get()), "4");
+}
+
+TEST_F(DataSyncTest, KeepsAndSendsAValueThatCannotBeStored) {
+    const auto store = open({entry("a", "1")});
+    const auto other = sqlite3_cli_init(database_);
+    ASSERT_TRUE(sqlite3_cli_execute(*other, "BEGIN IMMEDIATE"));  // nobody else may write
+    EXPECT_TRUE(write(*store, "a", "2", {0}));
+    EXPECT_EQ(take_told().size(), 2u);
+    EXPECT_EQ(store->read_int("a"), 2);
+    EXPECT_EQ(json_text(store->read_db("a").get()), "1");
+    ASSERT_TRUE(sqlite3_cli_execute(*other, "ROLLBACK"));
+    EXPECT_TRUE(write(*store, "a", "3"));
+    EXPECT_EQ(json_text(store->read_db("a").get()), "3");
 }
 
 TEST_F(DataSyncTest, ChangeCallbackMaySetTheSameObject) {

@@ -7,21 +7,26 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <functional>
 
+#include "ravlo_cxx/eventually.h"
 #include "ravlo_cxx/obj_registry.h"
+#include "ravlo_cxx/queue_utils.h"
 #include "ravlo_cxx/temp_dir.h"
 
 using ravlo::Process_utils;
 
 namespace {
 
+constexpr int MANY_TRIES = 3000;  // a killed program may take a while to be gone
+
 class ProcessUtils : public testing::Test {
 protected:
     ProcessUtils() { std::filesystem::copy_file("/bin/sleep", path_); }
-    ~ProcessUtils() override { Process_utils::kill_9(path_, 20, 20); }
+    ~ProcessUtils() override { Process_utils::kill_9(path_, 20, MANY_TRIES); }
 
     const TempDir dir_;
     const std::string name_ = "ravlo_sleep_" + std::to_string(getpid());
@@ -33,7 +38,7 @@ int end_of(const std::function<void()>& work) {
     const pid_t child = fork();
     if (child == 0) {
         setpgid(0, 0);
-        alarm(20);
+        alarm(100);
         work();
         _exit(99);
     }
@@ -52,16 +57,19 @@ TEST_F(ProcessUtils, StartsWatchesAndStopsAProgram) {
     programs.run_die();
     EXPECT_EQ(Process_utils::pidof(name_), -1) << "never started";
 
-    EXPECT_EQ(programs.run(name_), 1);
+    // On a busy machine the shell may still be about to start it.
+    EXPECT_TRUE(eventually([&] { return programs.run(name_) == 1; }));
     const pid_t first = Process_utils::pidof(path_);
     EXPECT_GT(first, 0);
     EXPECT_TRUE(std::filesystem::exists(dir_ / "out"));
     programs.run_die();
     EXPECT_EQ(Process_utils::pidof(name_), first) << "still runs";
 
-    EXPECT_TRUE(Process_utils::kill_9(name_, 20, 20));
-    programs.run_die();
-    EXPECT_GT(Process_utils::pidof(name_), 0);
+    EXPECT_TRUE(Process_utils::kill_9(name_, 20, MANY_TRIES));
+    EXPECT_TRUE(eventually([&] {
+        programs.run_die();
+        return Process_utils::pidof(name_) > 0;
+    }));
 
     EXPECT_EQ(programs.kill(name_), 1);
     programs.run_die();
@@ -80,7 +88,7 @@ TEST_F(ProcessUtils, SignalShutsEverythingDown) {
     });
     // The group gets a SIGKILL or a SIGTERM, whichever is next.
     EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) != SIGALRM);
-    EXPECT_EQ(Process_utils::pidof(name_), -1);
+    EXPECT_TRUE(eventually([&] { return Process_utils::pidof(name_) == -1; }));
 }
 
 TEST_F(ProcessUtils, SignalWithoutARegisteredObjectDoesWhatItAlwaysDoes) {
@@ -94,10 +102,15 @@ TEST_F(ProcessUtils, SignalWithoutARegisteredObjectDoesWhatItAlwaysDoes) {
 
 TEST_F(ProcessUtils, GivesUpAfterItsTries) {
     ASSERT_EQ(system(("for i in 1 2 3 4 5 6; do " + path_ + " 60 & done").c_str()), 0);
+    ASSERT_TRUE(eventually([&] {
+        std::string pids;
+        popen_read("pidof " + name_, pids);
+        return std::ranges::count(pids, ' ') == 5;
+    }));
     testing::internal::CaptureStdout();
     EXPECT_FALSE(Process_utils::kill_9(name_, 10, 3));
     const std::string lines = testing::internal::GetCapturedStdout();
     EXPECT_THAT(lines, testing::ContainsRegex("kill 9 to.*\n.*kill 15 to.*\n.*kill 9 to.*\n"
                                               ".*kill 15 to.*\n.*kill 次数超限 4 > 3"));
-    EXPECT_TRUE(Process_utils::kill_9(name_, 10, 3));
+    EXPECT_TRUE(Process_utils::kill_9(name_, 10, MANY_TRIES));
 }

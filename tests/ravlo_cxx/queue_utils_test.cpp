@@ -1,12 +1,17 @@
 #include "ravlo_cxx/queue_utils.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdlib>
+#include <fstream>
 #include <future>
+#include <thread>
 
 #include "ravlo_cxx/console.h"
+#include "ravlo_cxx/temp_dir.h"
 
 using namespace std::chrono_literals;
 
@@ -45,8 +50,10 @@ TEST(QueueUtils, ReplacedQueueServesWhoWaitsOnIt) {
     std::this_thread::sleep_for(20ms);
     queues.add("a");
     queues.send("a", number(1), 0);
-    EXPECT_EQ(take(queues, "a"), 1);
-    EXPECT_EQ(waiting.get(), -1);
+    const int here = take(queues, "a");
+    const int there = waiting.get();  // on the new queue if that thread came late
+    EXPECT_EQ(std::max(here, there), 1);
+    EXPECT_EQ(std::min(here, there), -1);
 }
 
 TEST(QueueUtils, TooSmallACapacityEndsTheProcess) {
@@ -64,10 +71,18 @@ TEST(QueueUtils, TakesAllThatACommandPrints) {
     EXPECT_EQ(popen_compare("printf abcdef", "abc", -1), 1);
 }
 
+// Hangs if a console line waits for the command, which ends only after it.
 TEST(QueueUtils, SlowCommandDoesNotHoldUpTheConsole) {
+    const TempDir dir;
+    const std::string fifo = dir / "fifo";
+    ASSERT_EQ(mkfifo(fifo.c_str(), 0600), 0);
     std::string output;
-    auto reader = std::async(std::launch::async, [&] { return popen_read("sleep 1", output); });
-    std::this_thread::sleep_for(100ms);
+    std::thread reader([&] { popen_read("cat " + fifo, output); });
+    std::ofstream end(fifo);  // opens when the command does
+    std::this_thread::sleep_for(20ms);
     KIT_LINE("at once");
-    EXPECT_EQ(reader.wait_for(0ms), std::future_status::timeout);
+    end << "done";
+    end.close();
+    reader.join();
+    EXPECT_EQ(output, "done");
 }

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "runtime/json_ptr.h"
 #include "ravlo_cxx/temp_dir.h"
+#include "runtime/json_ptr.h"
 
 TEST(Sqlite3Cli, ReadsAndWritesColumns) {
     const TempDir dir;

@@ -5,7 +5,6 @@
 
 #include <atomic>
 #include <chrono>
-#include <future>
 #include <string>
 #include <thread>
 #include <vector>
@@ -134,33 +133,23 @@ TEST(StTask, NamesCountUpTo127Characters) {
     EXPECT_DEATH(stTask_reg("zero", 0, [](JSON_PTR) { return 0; }), "");
 }
 
+// Hangs if posting waits for the callback.
 TEST(StTask, PostDoesNotWaitForARunningCallback) {
-    std::promise<void> runs;
-    std::promise<void> posted;
     std::vector<int> got;
     stTask_reg("a", 10, [&](JSON_PTR message) {
         got.push_back(value_of(message));
-        if (message) return 0;
-        runs.set_value();
-        posted.get_future().wait();
+        if (!message) std::thread([] { stTask_post("a", number(1).get()); }).join();
         return 0;
     });
-    std::thread ticker([] { stTask_tick(20); });
-    std::thread poster([&] {
-        runs.get_future().wait();
-        stTask_post("a", number(1).get());
-        posted.set_value();
-    });
-    poster.join();
-    ticker.join();
+    stTask_tick(20);
     EXPECT_THAT(got, ElementsAre(-1, 1));
 }
 
 TEST(StTask, LoopTicksEveryTenMilliseconds) {
     static std::atomic<int> runs{0};
     stTask_reg("a", 10, [](JSON_PTR) { return ++runs, 0; });
-    std::thread(tickLoop).detach();
     const auto begin = std::chrono::steady_clock::now();
+    std::thread(tickLoop).detach();
     while (runs < 50) std::this_thread::sleep_for(std::chrono::milliseconds(5));
     const std::chrono::duration<double, std::milli> span = std::chrono::steady_clock::now() - begin;
     EXPECT_GE(span.count(), 480);

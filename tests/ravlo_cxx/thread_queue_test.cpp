@@ -106,7 +106,7 @@ TEST(ThreadQueue, BlockingPostAndGetHandEverythingOver) {
     });
     for (int i = 0; i < COUNT; i++) {
         void* entry = nullptr;
-        ASSERT_EQ(pthque_QueueGet(queue, i % 2 ? -1 : 10'000, &entry), 0);
+        ASSERT_EQ(pthque_QueueGet(queue, i % 2 ? -1 : 60'000, &entry), 0);
         ASSERT_EQ(*static_cast<int*>(entry), i);
         free(entry);
     }

@@ -6,9 +6,9 @@
 #include <cstdio>
 #include <thread>
 
-#include "runtime/json_ptr.h"
 #include "ravlo_cxx/sqlite3_cli.h"
 #include "ravlo_cxx/temp_dir.h"
+#include "runtime/json_ptr.h"
 
 using ravlo::Xlog;
 using testing::internal::CaptureStderr;
