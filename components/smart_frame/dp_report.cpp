@@ -369,6 +369,7 @@ void run_post_hooks(const HOOKS& hooks, const REPORT_S& r, int result) {
 }
 
 bool has_values(const SF_DP_REPT_S& report) {
+    if (report.form > 2) return false;
     if (report.type == T_RAW_REPT) return !report.raw_data.empty();
     return report.type <= T_OBJ_SYNC_REPT && report.dps && report.cnt > 0 && report.cnt <= DPS_MAX;
 }

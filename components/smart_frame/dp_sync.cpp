@@ -1,8 +1,10 @@
 #include "smart_frame/dp_sync.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "gw_cntl/gw_cntl.h"
+#include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "runtime/workq.h"
 #include "smart_frame/dp_send.h"
@@ -11,8 +13,9 @@
 
 namespace {
 
-constexpr uint64_t DELAY_MS = 2000;
-constexpr size_t TEXT_MAX = 300;  // of the values in one message
+constexpr int64_t DELAY_MS = 2000;
+constexpr int64_t PATIENCE_MS = 10000;  // requests put a sync off no longer
+constexpr size_t TEXT_MAX = 300;        // of the values in one message
 constexpr uint32_t TIMEOUT_S = 10;
 constexpr uint8_t SKIPS_MAX = 3;
 
@@ -20,6 +23,7 @@ struct STATE_S {
     std::mutex mtx;
     std::shared_ptr<const SF_SUBDEV_OPS_S> ops;
     DELAYED_WORK_HANDLE work;
+    std::optional<int64_t> asked_ms;  // the first request since the last sync
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -109,6 +113,11 @@ void sync_subdevs(const SF_SUBDEV_OPS_S& ops) {
 }
 
 void sync_all() {
+    {
+        STATE_S& st = state();
+        std::lock_guard lock(st.mtx);
+        st.asked_ms.reset();
+    }
     const int stat = get_gw_nw_stat();
     if (stat < 2) {
         PR_DEBUG("NetWork Unavailable:%d", stat);
@@ -140,11 +149,15 @@ std::shared_ptr<const SF_SUBDEV_OPS_S> sf_get_subdev_ops() {
 
 int sf_start_dp_sync() {
     if (!get_mqc_conn_stat()) return 0;
+    const int64_t now = plat_now_ms();
     STATE_S& st = state();
     std::unique_lock lock(st.mtx);
     const DELAYED_WORK_HANDLE work = st.work;
+    if (!st.asked_ms) st.asked_ms = now;
+    const int64_t left_ms = *st.asked_ms + PATIENCE_MS - now;
     lock.unlock();
-    const int ret = tal_workq_start_delayed(work, DELAY_MS, TIMER_ONCE);
+    const int ret =
+        tal_workq_start_delayed(work, std::clamp<int64_t>(left_ms, 1, DELAY_MS), TIMER_ONCE);
     if (ret != 0) PR_ERR("start dp sync err:%d", ret);
     return ret;
 }

@@ -35,8 +35,8 @@ inline int gw_subdev_register_cb(const SF_SUBDEV_OPS_S& ops) {
 }
 std::shared_ptr<const SF_SUBDEV_OPS_S> sf_get_subdev_ops();  // null: none yet
 
-// Syncs in 2 s; a second call within this time starts it anew. Does nothing
-// while the cloud is away: its return starts a sync too.
+// Syncs in 2 s; a second call within this time starts it anew, for 10 s at most.
+// Does nothing while the cloud is away: its return starts a sync too.
 int sf_start_dp_sync();
 
 // All known values of the device as a message, for a phone that asks for its

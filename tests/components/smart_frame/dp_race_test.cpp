@@ -108,7 +108,11 @@ TEST(DpRace, NoMessageLeavesWithAnOlderValueThanTheModel) {
     for (auto& thread : threads) thread.join();
     acks.join();
 
+    world_settle();
+    world_ack(0);
     EXPECT_EQ(late, 0);
+    for (const DP_CNTL_S& dp : lamp->dps)
+        EXPECT_NE(dp.pv_stat, PV_SENT) << "waits for nobody: " << int(dp.dp_desc.id);
     EXPECT_GT(world_take(&WORLD_S::published).size(), 100u);
 }
 

@@ -362,6 +362,21 @@ TEST_F(DpSync, SendsTheFirstValuesOfADeviceOnceItIsBound) {
     EXPECT_EQ(stat(1), PV_CONFIRMED);
 }
 
+TEST_F(DpSync, IsNotPutOffForeverByNewFailures) {
+    SF_SUBDEV_OPS_S ops = *sf_get_subdev_ops();
+    ops.is_bind = [](std::string_view id) { return id == LAMP; };
+    sf_reg_subdev_ops(ops);
+    world_add("chatty", SCHEMA);
+    world().cloud_up = 0;
+    report({on(true)});
+    world().cloud_up = 1;
+    for (int second = 0; second < 15; ++second) {
+        EXPECT_EQ(report({number(2, second)}, "chatty"), DP_NOT_BOUND);
+        run(1, 0);
+    }
+    EXPECT_EQ(stat(1), PV_CONFIRMED);
+}
+
 TEST_F(DpSync, SendsAValueThatCameWhileTheCloudWasComingBack) {
     SF_SUBDEV_OPS_S ops = *sf_get_subdev_ops();
     ops.is_bind = [](std::string_view) { return world().cloud_up = 1; };
