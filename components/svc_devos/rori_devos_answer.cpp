@@ -83,8 +83,16 @@ void take_keys(const ANSWER_S& answer, GW_AI& ai) {
     if (answer.capability >= 0) ai.cloud_cap = answer.capability;
 }
 
-// `gw` is a copy that counts when gw_wsm is written, as the last record. Until
-// then the mark "is_stride", or the missing id, makes the next start ask again.
+// The records of a member change one after the other. Until the last one is
+// written it has no id, so that after a power cut it asks the cloud who it is.
+int forget_id(const GW_CNTL_S& gw) {
+    if (gw.gw_wsm.stat != GW_STAT_ACTIVE) return 0;
+    GW_DI di = gw.gw_if;
+    di.id.clear();
+    return wd_gw_desc_if_write(di);
+}
+
+// `gw` is a copy that counts when gw_wsm is written, as the last record.
 int store(const ANSWER_S& answer, uint8_t stat, GW_CNTL_S& gw) {
     std::shared_ptr<DEV_CNTL_S> dev;
     int ret = 0;
@@ -94,7 +102,8 @@ int store(const ANSWER_S& answer, uint8_t stat, GW_CNTL_S& gw) {
         if (ret != 0) return ret;
     }
     take_keys(answer, gw.gw_ai);
-    ret = wd_gw_actv_if_write(gw.gw_ai);
+    ret = forget_id(gw);
+    if (ret == 0) ret = wd_gw_actv_if_write(gw.gw_ai);
     if (ret != 0) return ret;
 
     gw.gw_if.id = answer.id;

@@ -345,6 +345,7 @@ void devos_records_await_restore(const DEVOS_INIT_PARAM_S& firmware) {
         std::string schema = std::move(gw.gw_if.s_id);  // goes when the cloud sends another one
         gw.gw_if = new_description(firmware);
         gw.gw_if.s_id = std::move(schema);
+        gw.gw_if.sync = 1;     // this firmware may be new to the cloud
         gw.is_stride = false;  // its mark stays in the store, for the next start
         gw.dev_cntl.reset();
         return 0;

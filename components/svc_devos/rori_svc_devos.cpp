@@ -115,6 +115,8 @@ void start_activation(const LINK_ACTIVATE_S& request) {
 
 int on_request(const LINK_ACTIVATE_S& request) {
     if (request.stage == LINK_ACTIVATE_STOP) {
+        // A member that renews its activation would stay without a cloud.
+        if (get_gw_active_stat() == GW_STAT_ACTIVE) return 0;
         PR_DEBUG("stop current activate");
         devos_activate_stop();
         return 0;
@@ -280,7 +282,6 @@ int rori_svc_devos_set_state(int next) {
     (void)ty_publish_event("devos.stat.chg", reinterpret_cast<void*>(intptr_t{next}));
     if (next != DEVOS_STATE_ACTIVE) return 0;
     // Behind the event, so that "dev.run" is always the later one.
-    ret = tal_workq_schedule(WORKQ_HIGHPRI, run_gateway);
-    if (ret != 0) PR_ERR("ret:%d", ret);
+    if (tal_workq_schedule(WORKQ_HIGHPRI, run_gateway) != 0) run_gateway();  // the queue is full
     return 0;
 }

@@ -6,6 +6,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/event_bus.h"
+#include "runtime/sw_timer.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_time.h"
 #include "runtime/workq.h"
@@ -42,7 +43,7 @@ struct RUN_S {
     LINK_ACTIVATE_S request;
     STEP_E step = STEP_BEGIN;
     uint32_t attempts = 0;  // left for this step
-    DELAYED_WORK_HANDLE retry;
+    TIMER_ID retry = 0;     // 0: nothing runs
 
     bool by_token() const { return request.type == LINK_ACTIVATE_BY_TOKEN; }
     const char* method() const { return by_token() ? "token" : "meta"; }
@@ -62,17 +63,30 @@ STATE_S& state() {
 
 // --- the running activation ------------------------------------------------------
 
-bool is_current(const RUN_S& run) {
+// False when another one has taken its place.
+bool find_run(uint32_t generation, RUN_S& out) {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
-    return run.generation == st.generation;
+    if (generation != st.generation) return false;
+    out = st.run;
+    return true;
+}
+
+bool is_current(const RUN_S& run) {
+    RUN_S now;
+    return find_run(run.generation, now);
 }
 
 void run_step(uint32_t generation);
 
 void again_later(const RUN_S& run, uint32_t ms) {
-    const int ret = tal_workq_start_delayed(run.retry, ms, TIMER_ONCE);
-    if (ret != 0 && is_current(run)) PR_ERR("ret:%d", ret);
+    (void)sys_start_timer(run.retry, ms, TIMER_ONCE);  // fails only when the run is over
+}
+
+// A full queue only delays the step: nobody else would start it again.
+void queue_step(uint32_t generation) {
+    if (tal_workq_schedule(WORKQ_SYSTEM, [generation] { run_step(generation); }) == 0) return;
+    if (RUN_S run; find_run(generation, run)) again_later(run, RETRY_MS);
 }
 
 void go_on(const RUN_S& run, STEP_E step) {
@@ -83,18 +97,19 @@ void go_on(const RUN_S& run, STEP_E step) {
         st.run.step = step;
         st.run.attempts = run.request.timeout;
     }
-    const uint32_t generation = run.generation;
-    const int ret = tal_workq_schedule(WORKQ_SYSTEM, [generation] { run_step(generation); });
-    if (ret != 0) again_later(run, RETRY_MS);  // the queue is full
+    queue_step(run.generation);
 }
 
-// False when another one has taken its place.
+// False as above.
 bool end_run(const RUN_S& run) {
     STATE_S& st = state();
-    const std::lock_guard lock(st.mtx);
-    if (run.generation != st.generation) return false;
-    ++st.generation;
-    st.run = {};
+    {
+        const std::lock_guard lock(st.mtx);
+        if (run.generation != st.generation) return false;
+        ++st.generation;
+        st.run = {};
+    }
+    (void)sys_delete_timer(run.retry);  // it exists
     return true;
 }
 
@@ -139,8 +154,8 @@ void fail(const RUN_S& run, uint8_t stage) {
     tell_result(run.request, stage);
 }
 
-// The cloud answered, and won't have the new product keys: the gateway stays
-// what it was. The mark in the store makes the next start try again.
+// The cloud answered, and won't have the new product keys: the gateway runs on
+// under the old ones. The mark in the store makes the next start try again.
 bool keep_old_keys(const RUN_S& run, int ret) {
     const auto gw = get_gw_cntl();
     if (!gw->is_stride || gw->is_data_lost || ret == OPRT_COM_ERROR) return false;
@@ -150,6 +165,12 @@ bool keep_old_keys(const RUN_S& run, int ret) {
         return 0;
     });
     rori_devos_stride_free_info();
+
+    // It may have taken them at first, and the answer got lost. Then it knows
+    // the gateway by other keys than the stored ones.
+    JSON_PTR known;
+    if (http_gw_active_info_get(known) == 0)
+        (void)devos_answer_store(known.get(), GW_STAT_ACTIVE);  // else all stays as it was
     succeed(run);
     return true;
 }
@@ -175,11 +196,15 @@ int take_token(std::string_view text) {
     });
 }
 
-// A gateway that only reconnects to its home still has everything.
+bool has_identity() {
+    const auto gw = get_gw_cntl();
+    return !gw->gw_if.id.empty() && !gw->gw_ai.key.empty() && !gw->gw_ai.lckey.empty();
+}
+
+// A gateway that only reconnects to its home.
 int confirm() {
     const auto change = [](GW_CNTL_S& gw) {
-        const bool whole = !gw.gw_if.id.empty() && !gw.gw_ai.key.empty() && !gw.gw_ai.lckey.empty();
-        if (!gw.gw_wsm.is_auto_connect || !whole) return OPRT_INVALID_PARM;
+        if (!gw.gw_wsm.is_auto_connect) return OPRT_INVALID_PARM;
         gw.gw_wsm.is_auto_connect = false;
         gw.gw_wsm.stat = GW_STAT_ACTIVE;
         return 0;
@@ -210,15 +235,15 @@ void take_meta(const RUN_S& run) {
 }
 
 void begin(const RUN_S& run) {
-    const auto gw = get_gw_cntl();
-    const bool member = gw->gw_wsm.stat == GW_STAT_ACTIVE;
     const std::string* data = run.request.data.get();
     PR_DEBUG("%s activate start %p", run.method(), static_cast<const void*>(data));
+    if (get_gw_active_stat() == GW_STAT_ACTIVE) return go_on(run, STEP_LINK);
 
-    if (!run.by_token() && data) return take_meta(run);
-    if (run.by_token() && data) (void)take_token(*data);  // can't fail
-    if (run.by_token() && !data && !member)
+    if (!data && !has_identity()) return fail(run, LINK_ACTIVATE_FAILED);
+    if (run.by_token() && !data)
         return confirm() == 0 ? succeed(run) : fail(run, LINK_ACTIVATE_FAILED);
+    if (!run.by_token() && data) return take_meta(run);
+    if (data) (void)take_token(*data);  // can't fail
     go_on(run, STEP_LINK);
 }
 
@@ -283,14 +308,10 @@ void send_request(const RUN_S& run) {
 }
 
 void run_step(uint32_t generation) {
-    if (rori_svc_devos_get_state() == DEVOS_STATE_ACTIVE) return;
     RUN_S run;
-    {
-        STATE_S& st = state();
-        const std::lock_guard lock(st.mtx);
-        if (generation != st.generation) return;
-        run = st.run;
-    }
+    if (!find_run(generation, run)) return;
+    // Started while the one before succeeded.
+    if (rori_svc_devos_get_state() == DEVOS_STATE_ACTIVE) return (void)end_run(run);
     switch (run.step) {
         case STEP_BEGIN:
             return begin(run);
@@ -310,39 +331,43 @@ int check(const LINK_ACTIVATE_S& request) {
     return JSON_PTR(cJSON_Parse(request.data->c_str())) ? 0 : OPRT_INVALID_PARM;
 }
 
-}  // namespace
-
-int devos_activate_start(const LINK_ACTIVATE_S& request) {
-    devos_activate_stop();
-    int ret = check(request);
-    if (ret != 0) {
-        tell_result(request, LINK_ACTIVATE_FAILED);  // somebody may wait for it
-        return ret;
+int start(LINK_ACTIVATE_S request) {
+    if (request.timeout == 0) request.timeout = DEFAULT_ATTEMPTS;
+    // A member of a home renews or restores its own activation. Whatever token
+    // or data comes along must not take it into another home.
+    if (get_gw_active_stat() == GW_STAT_ACTIVE) {
+        request.type = LINK_ACTIVATE_BY_TOKEN;
+        request.data = nullptr;
     }
+    if (const int ret = check(request); ret != 0) return ret;
     if (get_gw_cntl()->ext_stat == GW_EXT_ACTIVE_ERR) set_gw_ext_stat(GW_EXT_NORMAL);
 
     STATE_S& st = state();
     RUN_S run;
-    run.request = request;
-    if (run.request.timeout == 0) run.request.timeout = DEFAULT_ATTEMPTS;
+    run.request = std::move(request);
     {
         const std::lock_guard lock(st.mtx);
         run.generation = ++st.generation;
     }
-    const uint32_t generation = run.generation;
-    ret = tal_workq_init_delayed(
-        WORKQ_SYSTEM, [generation] { run_step(generation); }, run.retry);
-    if (ret != 0) {
-        PR_ERR("ret:%d", ret);
-        return ret;
-    }
-    {
-        const std::lock_guard lock(st.mtx);
-        if (generation != st.generation) return 0;  // stopped already
-        st.run = run;
-    }
+    const int ret =
+        sys_add_timer([generation = run.generation] { queue_step(generation); }, run.retry);
+    if (ret != 0) return ret;
+    std::unique_lock lock(st.mtx);
+    const bool is_stopped = run.generation != st.generation;
+    if (!is_stopped) st.run = run;
+    lock.unlock();
+    if (is_stopped) return sys_delete_timer(run.retry);
     go_on(run, STEP_BEGIN);
     return 0;
+}
+
+}  // namespace
+
+int devos_activate_start(const LINK_ACTIVATE_S& request) {
+    devos_activate_stop();
+    const int ret = start(request);
+    if (ret != 0) tell_result(request, LINK_ACTIVATE_FAILED);  // somebody may wait for it
+    return ret;
 }
 
 void devos_activate_stop() {
@@ -353,15 +378,15 @@ void devos_activate_stop() {
         ++st.generation;
         old = std::exchange(st.run, {});
     }
-    if (!old.retry) return;
+    if (old.retry == 0) return;
     PR_DEBUG("%s activate stop", old.method());
-    (void)tal_workq_release_delayed(old.retry);  // there is nothing to do about it
+    (void)sys_delete_timer(old.retry);  // it exists
 }
 
 int devos_activate_in_progress() {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
-    return st.run.retry != nullptr;
+    return st.run.retry != 0;
 }
 
 int devos_auth_info_is_set() {

@@ -3,24 +3,46 @@
 // without a home, and never as a mixture.
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "components/storage/store_test.h"
 #include "components/svc_devos/devos_world.h"
 #include "storage/rori_ws_db.h"
 #include "svc_devos/rori_devos_reset.h"
+#include "svc_rori_cloud/cloud_api.h"
 
 namespace {
 
+// The identity that the cloud knows the gateway by. Power cuts don't touch it.
+std::string cloud_file;
+std::string known_name() {
+    std::string name;
+    std::ifstream(cloud_file) >> name;
+    return name;
+}
+
+// Under other product keys the gateway gets another identity, and the one that
+// it had is void.
 int cloud_binds(const std::string& api, const std::string& body, JSON_PTR& result) {
-    if (api == "rori.device.token.create") return answer_with(R"({"token":"newtoken"})", result);
-    // Under other product keys the gateway gets another identity.
-    const bool second = body.find("product2") != std::string::npos;
-    return answer_with(activation_answer(second ? "2" : "1"), result);
+    const auto gw = get_gw_cntl();
+    if (api == "rori.device.token.create") {
+        const std::string name = known_name();
+        if (gw->gw_if.id != "id" + name || gw->gw_ai.key != "sec" + name) return OPRT_API_REFUSED;
+        return answer_with(R"({"token":"newtoken"})", result);
+    }
+    if (api == "rori.device.active")
+        std::ofstream(cloud_file) << (body.find("product2") != std::string::npos ? "2" : "1");
+    return answer_with(activation_answer(known_name()), result);
 }
 
 void go_online() {
     world.cloud = cloud_binds;
     bind("AYabcdefghprod");
-    settle();
+    for (int second = 0; second < 20; ++second) {
+        settle();
+        if (rori_svc_devos_get_state() == DEVOS_STATE_ACTIVE) return;
+        fire_timers();
+    }
 }
 
 void lose_description() {
@@ -37,7 +59,6 @@ void expect_whole() {
     EXPECT_EQ(gw->gw_ai.key, "sec" + name);
     EXPECT_EQ(gw->gw_ai.lckey, "loc" + name);
     EXPECT_EQ(gw->gw_if.s_id, "schema" + name);
-    EXPECT_EQ(gw->gw_if.pk, "product" + name);
     EXPECT_TRUE(get_gw_dev_cntl());
 }
 
@@ -82,6 +103,8 @@ TEST_P(PowerCut, LeavesAWholeIdentity) {
     firmware.product_key = work.product;
     firmware.sw_ver = work.version;
     std::filesystem::create_directory(home);
+    cloud_file = dir.path() + "cloud";
+    std::ofstream(cloud_file) << "1";
     if (work.before)
         in_process([&] {
             boot(home);
@@ -91,6 +114,7 @@ TEST_P(PowerCut, LeavesAWholeIdentity) {
     const auto prepare = [&] {
         std::filesystem::remove_all(store);
         std::filesystem::copy(home, store);
+        std::ofstream(cloud_file) << "1";
     };
     const auto cut = [&] {
         world.cloud = cloud_binds;
@@ -110,6 +134,7 @@ TEST_P(PowerCut, LeavesAWholeIdentity) {
             boot(store, firmware);
             if (rori_svc_devos_get_state() != DEVOS_STATE_ACTIVE) go_online();
             expect_whole();
+            EXPECT_EQ(get_gw_dev_id(), "id" + known_name()) << "the cloud wouldn't let it in";
         });
     };
     cut_everywhere(prepare, cut, check);

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <thread>
 
 #include "components/storage/store_test.h"
 #include "components/svc_devos/devos_world.h"
@@ -121,6 +122,70 @@ TEST(Activation, WaitsForANetworkAsLongAsItTakes) {
     });
 }
 
+// Whatever fills the queue of ordinary work for a while, nobody else would start
+// the activation again.
+TEST(Activation, OutlivesAFullQueue) {
+    const TempDir dir;
+    in_process([&] {
+        boot(dir.path());
+        bind("AYabcdefghprod");  // the cloud is away
+        settle();
+        world.cloud = [](const std::string&, const std::string&, JSON_PTR& result) {
+            return answer_with(activation_answer("1"), result);
+        };
+        std::promise<void> go_on;
+        ASSERT_EQ(tal_workq_schedule(WORKQ_SYSTEM, [&] { go_on.get_future().wait(); }), 0);
+        while (tal_workqueue_schedule(tal_workq_get_handle(WORKQ_SYSTEM), [] {}) == 0) continue;
+        EXPECT_THAT(fire_timers(), Contains(1000));
+        go_on.set_value();
+        while (tal_workq_get_num(WORKQ_SYSTEM) > 0) std::this_thread::yield();
+        fire_timers();
+        settle();
+        EXPECT_EQ(rori_svc_devos_get_state(), DEVOS_STATE_ACTIVE);
+    });
+}
+
+// While a member of a home renews its activation, it listens to requests. None
+// of them may take it out of that home, or keep it from coming back.
+TEST(Activation, StaysInTheHomeWhoeverAsks) {
+    const TempDir dir;
+    const auto cloud = [](const std::string& api, const std::string& body, JSON_PTR& result) {
+        if (api == "rori.device.token.create") return answer_with(R"({"token":"own"})", result);
+        EXPECT_EQ(body.find("stranger"), std::string::npos);
+        return answer_with(activation_answer("1"), result);
+    };
+    in_process([&] {
+        boot(dir.path());
+        world.cloud = cloud;
+        bind("AYabcdefghprod");
+        settle();
+    });
+    in_process([&] {
+        DEVOS_INIT_PARAM_S firmware = this_firmware();
+        firmware.product_key = "product2";
+        firmware.sw_ver = "1.0.1";
+        boot(dir.path(), firmware);  // the cloud is away
+        ASSERT_EQ(rori_svc_devos_get_state(), DEVOS_STATE_ACTIVATING);
+        bind("ZZstrangerest");
+        LINK_ACTIVATE_S request;
+        request.type = 1;
+        request.data = std::make_shared<const std::string>(activation_answer("9"));
+        (void)rori_svc_netmgr_linkage_activate(nullptr, request);
+        settle();
+        request.stage = LINK_ACTIVATE_STOP;
+        (void)rori_svc_netmgr_linkage_activate(nullptr, request);
+        settle();
+        EXPECT_EQ(get_gw_cntl()->gw_wsm.region, "AY");
+        EXPECT_EQ(get_gw_dev_id(), "id1");
+
+        world.cloud = cloud;
+        fire_timers();
+        settle();
+        EXPECT_EQ(rori_svc_devos_get_state(), DEVOS_STATE_ACTIVE);
+        EXPECT_EQ(get_gw_cntl()->gw_if.pk, "product2");
+    });
+}
+
 // Two phones bind at the same time, or one does it twice. The first request is
 // under way when the second comes: its answer belongs to a token that no longer
 // counts.
@@ -203,8 +268,14 @@ TEST(Activation, TakesWholeDataAndCompletesItLater) {
     const TempDir dir;
     in_process([&] {
         boot(dir.path());
+        world.cloud = [](const std::string&, const std::string&, JSON_PTR&) { return 0; };
         LINK_ACTIVATE_S request;
         request.type = 1;
+        (void)rori_svc_netmgr_linkage_activate(nullptr, request);
+        settle();
+        EXPECT_EQ(count_notes("result 4"), 1) << "there is nothing to complete";
+        EXPECT_EQ(get_gw_active_stat(), GW_STAT_FACTORY);
+
         request.data = std::make_shared<const std::string>(activation_answer("1"));
         (void)rori_svc_netmgr_linkage_activate(nullptr, request);
         settle();
@@ -212,7 +283,6 @@ TEST(Activation, TakesWholeDataAndCompletesItLater) {
         EXPECT_EQ(count_notes("status 4"), 1);
         EXPECT_NE(rori_svc_devos_get_state(), DEVOS_STATE_ACTIVE);
 
-        world.cloud = [](const std::string&, const std::string&, JSON_PTR&) { return 0; };
         request.data = nullptr;
         (void)rori_svc_netmgr_linkage_activate(nullptr, request);
         settle();

@@ -183,21 +183,28 @@ TEST(DevOs, RunsOnWithTheOldKeysWhenTheCloudRefusesNewOnes) {
     firmware.product_key = "product2";
     firmware.sw_ver = "1.0.1";
     in_process([&] { bind_to_home(dir.path()); });
-    in_process([&] {
-        power_on(dir.path());
-        world.cloud = [](const std::string&, const std::string&, JSON_PTR&) { return -4378; };
-        ASSERT_EQ(rori_svc_devos_init(firmware), 0);
-        for (int second = 0; second < 10; ++second) {
+    // The second time it had taken them, but the answer got lost.
+    for (const char* name : {"1", "2"})
+        in_process([&] {
+            SCOPED_TRACE(name);
+            power_on(dir.path());
+            world.cloud = [&](const std::string& api, const std::string&, JSON_PTR& result) {
+                const bool knows = *name == '2' && api == "rori.device.active.info.get";
+                return knows ? answer_with(activation_answer(name), result) : -4378;
+            };
+            ASSERT_EQ(rori_svc_devos_init(firmware), 0);
+            for (int second = 0; second < 10; ++second) {
+                settle();
+                fire_timers();
+            }
             settle();
-            fire_timers();
-        }
-        settle();
-        EXPECT_EQ(rori_svc_devos_get_state(), DEVOS_STATE_ACTIVE);
-        EXPECT_EQ(get_gw_cntl()->gw_if.pk, "product1");
-        std::string mark;
-        EXPECT_EQ(wd_common_read("is_stride", mark), 0);
-        EXPECT_STREQ(mark.c_str(), "1") << "the next start tries again";
-    });
+            EXPECT_EQ(rori_svc_devos_get_state(), DEVOS_STATE_ACTIVE);
+            EXPECT_EQ(get_gw_dev_id(), std::string("id") + name);
+            EXPECT_EQ(get_gw_cntl()->gw_if.pk, "product1");
+            std::string mark;
+            EXPECT_EQ(wd_common_read("is_stride", mark), 0);
+            EXPECT_STREQ(mark.c_str(), "1") << "the next start tries again";
+        });
 }
 
 TEST(DevOs, RefusesWhatItCannotStartWith) {
