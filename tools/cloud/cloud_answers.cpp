@@ -110,7 +110,7 @@ CLOUD_ANSWER_S on_active(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CA
 }
 
 CLOUD_ANSWER_S on_active_info(CLOUD_HOME_S&, CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S& call) {
-    return gw.bound ? activation(gw, call) : failure("DEVICE_NOT_BOUND");
+    return gw.bound ? activation(gw, call) : failure("DEVICE_REMOVED");
 }
 
 CLOUD_ANSWER_S on_token(CLOUD_HOME_S&, CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S&) {

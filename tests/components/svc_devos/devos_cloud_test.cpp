@@ -30,7 +30,8 @@ bool soon(const std::function<bool()>& holds) {
 std::atomic<bool> running = false;
 std::atomic<int> reset_type = -1;
 
-void start_gateway(const std::string& folder, const std::string& cloud) {
+void start_gateway(const std::string& folder, const std::string& cloud,
+                   uint8_t stat = GW_STAT_FACTORY) {
     const std::string text =
         R"({"storage_path":")" + folder + R"(","rori":{"cloud":)" + cloud + "}}";
     const JSON_PTR config(cJSON_Parse(text.c_str()));
@@ -42,6 +43,9 @@ void start_gateway(const std::string& folder, const std::string& cloud) {
     identity.uuid = "uuid1";
     identity.auth_key = "auth1";
     ASSERT_EQ(rori_iot_set_gw_prod_info(identity), 0);
+    GW_WSM wsm;
+    wsm.stat = stat;
+    ASSERT_EQ(wd_gw_wsm_write(wsm), 0);
     GW_IOT_CBS_S cbs;
     cbs.reset_cb = [](int type) { reset_type = type; };
     set_gw_iot_cbs(cbs);
@@ -84,6 +88,19 @@ TEST(DevOsAndCloud, JoinsAHomeAndIsRemoved) {
     EXPECT_EQ(wd_gw_wsm_read(wsm), 0);
     EXPECT_EQ(wsm.stat, GW_STAT_UNACTIVE);
     EXPECT_EQ(wsm.token, "");
+}
+
+// Else it would ask for ever, deaf to every phone.
+TEST(DevOsAndCloud, GivesUpAHomeThatIsGoneWhenItsRecordsAreLost) {
+    const TempDir dir;
+    StandInCloud cloud;
+    ASSERT_EQ(cloud.start(dir.path() + "cloud"), 0);
+    ASSERT_EQ(cloud.add("uuid1", "auth1", "product1"), 0);
+    const std::string store = dir.path() + "gateway/";
+    std::filesystem::create_directory(store);
+    start_gateway(store, cloud.config(), GW_STAT_ACTIVE);
+    EXPECT_TRUE(soon([] { return reset_type == 1; }));
+    EXPECT_EQ(get_gw_active_stat(), GW_STAT_UNACTIVE);
 }
 
 }  // namespace
