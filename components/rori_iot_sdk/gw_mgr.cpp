@@ -73,10 +73,17 @@ int clear_home_data() {
     return wd_common_delete(GW_PROD_CHG_KEY);
 }
 
-// The identity was changed before anybody listened to "prod.chg".
-void clear_after_change_of_identity() {
+// The identity was changed before anybody listened to "prod.chg", or the power
+// failed during a reset: when that left the gateway in its home, nothing goes.
+void clear_former_home() {
     std::string mark;
-    if (wd_common_read(GW_PROD_CHG_KEY, mark) == OPRT_OK) LOG_CALL(clear_home_data());
+    if (wd_common_read(GW_PROD_CHG_KEY, mark) != OPRT_OK) return;
+    GW_WSM wsm;
+    const bool has_home = wd_gw_wsm_read(wsm) == OPRT_OK && wsm.stat >= GW_STAT_ACTIVE;
+    if (has_home)
+        LOG_CALL(wd_common_delete(GW_PROD_CHG_KEY));
+    else
+        LOG_CALL(clear_home_data());
 }
 
 int on_reset(void* data) {
@@ -299,7 +306,7 @@ int gw_mgr_pre_init() {
         LOG_CALL(ty_subscribe_event(s.event, SUBSCRIBER, s.handler));
 
     LOG_CALL(gw_base_pre_init());
-    clear_after_change_of_identity();
+    clear_former_home();
     set_up_lan_service();
     LOG_CALL(rori_dp_codec_init());
     return OPRT_OK;

@@ -175,6 +175,12 @@ TEST(Sdk, ForgetsTheHomeOfAnotherIdentity) {
         ASSERT_EQ(rori_iot_set_gw_prod_info(identity), 0);
     });
     in_process([&] { EXPECT_EQ(clearings("uuid3"), 1); });
+    in_process([&] {  // the power fails before a reset takes effect
+        start_gateway(dir.path(), "uuid3");
+        go_home();
+        ASSERT_EQ(wd_common_write(GW_PROD_CHG_KEY, "1"), 0);
+    });
+    in_process([&] { EXPECT_EQ(clearings("uuid3"), 0); });
 }
 
 }  // namespace
