@@ -1,6 +1,7 @@
 #include "ravlo_cxx/stTask.h"
 
 #include <algorithm>
+#include <condition_variable>
 #include <deque>
 #include <memory>
 #include <mutex>
@@ -29,6 +30,7 @@ struct SCHEDULER_S {
     // Callbacks register tasks while a tick walks the list: a deque keeps the
     // records in place.
     std::deque<TASK_S> tasks;
+    std::condition_variable has_task;
 };
 
 SCHEDULER_S& scheduler() {
@@ -93,6 +95,7 @@ void stTask_reg(std::string_view name, uint32_t period_ms, stTask_cb callback) {
     KIT_ASSERT(name_is_free);
     sched.tasks.push_back(
         {std::string(name.substr(0, NAME_MAX_LENGTH)), std::move(callback), period_ms, period_ms});
+    sched.has_task.notify_all();
 }
 
 void stTask_post(std::string_view name, const cJSON* message, bool flush_first) {
@@ -132,6 +135,11 @@ void stTask_tick(uint32_t elapsed_ms) {
 }
 
 void tickLoop() {
+    {  // a hundred ticks a second are too many for nothing
+        SCHEDULER_S& sched = scheduler();
+        std::unique_lock lock(sched.mtx);
+        sched.has_task.wait(lock, [&] { return !sched.tasks.empty(); });
+    }
     int64_t begun_us = timeUtils_getTickUs();
     for (;;) {
         const int64_t now_us = timeUtils_getTickUs();

@@ -34,5 +34,5 @@ void stTask_restart(std::string_view name);                        // runs one p
 // Tells that time has passed and runs what is due. One thread only.
 void stTask_tick(uint32_t elapsed_ms);
 
-// The tick thread's body: a tick of 10 ms every 10 ms.
+// The tick thread's body: a tick of 10 ms every 10 ms, from the first task on.
 [[noreturn]] void tickLoop();
