@@ -70,13 +70,17 @@ int learnt_count() {
     return std::min(atoi(text.c_str()), LEARNT_MAX);
 }
 
+std::string text_of(const std::ifstream& file) {
+    std::ostringstream text;
+    text << file.rdbuf();
+    return text.str();
+}
+
 std::string configured_pem() {
     const std::string path = cloud_setting("ca", SYSTEM_CA);
     const std::ifstream file(path, std::ios::binary);
-    std::ostringstream text;
-    text << file.rdbuf();
     if (!file) PR_ERR("read ca file %s fail", path.c_str());
-    return text.str() + "\n";
+    return text_of(file) + "\n";
 }
 
 // With file_mtx held.
@@ -88,7 +92,9 @@ int write_ca_file() {
         if (wd_common_read(learnt_key(i), der) != OPRT_OK) continue;
         if (const X509_PTR cert = parse(der)) pem += to_pem(cert.get());
     }
-    const int ret = replace_file(rori_tls_ca_file(), bytes_of(pem));
+    const std::string path = rori_tls_ca_file();
+    if (text_of(std::ifstream(path, std::ios::binary)) == pem) return OPRT_OK;  // spares the flash
+    const int ret = replace_file(path, bytes_of(pem));
     if (ret != OPRT_OK) PR_ERR("write ca file fail:%d", ret);
     return ret;
 }

@@ -87,4 +87,11 @@ TEST_F(TlsCaStore, RenewsTheCloudsOwnCertificate) {
     EXPECT_GT(size(), before);
 }
 
+TEST_F(TlsCaStore, WritesOnlyWhatHasChanged) {
+    const std::string before = dir_ + "/before";
+    std::filesystem::create_hard_link(rori_tls_ca_file(), before);
+    ASSERT_EQ(rori_tls_load_ca_from_db(), 0);  // each start does it
+    EXPECT_TRUE(std::filesystem::equivalent(rori_tls_ca_file(), before));
+}
+
 }  // namespace
