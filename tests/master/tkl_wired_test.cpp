@@ -1,9 +1,7 @@
-// The wired network in a network namespace of the test's own.
+// The wired network, in a network of the test's own.
 #include "runtime/tkl_wired.h"
 
 #include <gtest/gtest.h>
-#include <sched.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <chrono>
@@ -17,7 +15,6 @@ bool run(const char* command) {
 }
 
 TEST(Wired, FollowsTheInterface) {
-    if (::unshare(CLONE_NEWNET) != 0) GTEST_SKIP() << "no right to make a network namespace";
     int status = 1;
     TKL_WIRED_IP_S ip;
     TKL_WIRED_MAC mac{};
