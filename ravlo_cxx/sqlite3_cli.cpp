@@ -37,6 +37,14 @@ STMT_PTR prepare(sqlite3_cli_t& cli, const std::string& statement) {
     return STMT_PTR(stmt);
 }
 
+// SQLITE_ROW, SQLITE_DONE, or an error that is printed.
+int step(sqlite3_cli_t& cli, const STMT_PTR& stmt) {
+    const int ret = sqlite3_step(stmt.get());
+    if (ret != SQLITE_ROW && ret != SQLITE_DONE)
+        KIT_FAIL("sqlite3_exec: %s", sqlite3_errmsg(cli.db.get()));
+    return ret;
+}
+
 // Runs `work` so that all of it is stored, or nothing.
 bool in_transaction(sqlite3_cli_t& cli, const std::function<bool()>& work) {
     if (!sqlite3_cli_execute(cli, "BEGIN IMMEDIATE")) return false;
@@ -58,7 +66,7 @@ std::string insert_row(const std::string& table) {
 
 bool finds_row(sqlite3_cli_t& cli, const std::string& query) {
     const STMT_PTR stmt = prepare(cli, query);
-    return stmt && sqlite3_step(stmt.get()) == SQLITE_ROW;
+    return stmt && step(cli, stmt) == SQLITE_ROW;
 }
 
 }  // namespace
@@ -88,8 +96,7 @@ bool sqlite3_cli_execute(sqlite3_cli_t& cli, const std::string& statement,
     for (const auto& value : values)
         sqlite3_bind_text(stmt.get(), ++at, value.data(), static_cast<int>(value.size()),
                           SQLITE_STATIC);
-    if (sqlite3_step(stmt.get()) == SQLITE_DONE) return true;
-    KIT_FAIL("sqlite3_exec: %s", sqlite3_errmsg(cli.db.get()));
+    if (step(cli, stmt) == SQLITE_DONE) return true;
     KIT_WARN("%s", statement.c_str());
     return false;
 }
@@ -123,7 +130,7 @@ JSON_PTR sqlite3_cli_read(sqlite3_cli_t& cli, const std::string& table, const st
     // would be taken for a text.
     const STMT_PTR stmt = prepare(
         cli, sql("SELECT \"%w\".\"%w\" FROM \"%w\";", table.c_str(), item.c_str(), table.c_str()));
-    if (!stmt || sqlite3_step(stmt.get()) != SQLITE_ROW) return nullptr;
+    if (!stmt || step(cli, stmt) != SQLITE_ROW) return nullptr;
     const auto* text = reinterpret_cast<const char*>(sqlite3_column_text(stmt.get(), 0));
     return JSON_PTR(text ? cJSON_Parse(text) : nullptr);
 }

@@ -1,5 +1,6 @@
 #include "ravlo_cxx/sqlite3_cli.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "ravlo_cxx/temp_dir.h"
@@ -27,7 +28,14 @@ TEST(Sqlite3Cli, ReadsAndWritesColumns) {
     EXPECT_EQ(json_text(sqlite3_cli_read(*cli, "sys", "a").get()), "0");
     EXPECT_EQ(json_text(sqlite3_cli_read(*cli, "sys", "b").get()), "\"x\"");
 
-    EXPECT_FALSE(sqlite3_cli_init(dir / "db")->is_new);
+    const auto other = sqlite3_cli_init(dir / "db");
+    EXPECT_FALSE(other->is_new);
+    EXPECT_TRUE(sqlite3_cli_execute(*other, "BEGIN EXCLUSIVE"));
+    testing::internal::CaptureStdout();
+    EXPECT_FALSE(sqlite3_cli_read(*cli, "sys", "a"));
+    EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::HasSubstr("database is locked"));
+    EXPECT_TRUE(sqlite3_cli_execute(*other, "ROLLBACK"));
+
     EXPECT_EQ(sqlite3_cli_reinit(*cli), 0);
     EXPECT_FALSE(sqlite3_cli_has_table(*cli, "sys"));
 }
