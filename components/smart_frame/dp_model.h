@@ -124,8 +124,9 @@ struct DEV_CNTL_S {
     const std::shared_ptr<const DEV_SCHEMA_S> schema;
     std::atomic<bool> reliable_pending = false;  // some DP has `reliable` set
 
-    // Held from filtering a report to the end of its publish call, so that
-    // messages leave in the order of their values. Taken before `mtx`.
+    // Held from reading or filtering the values of a message to the end of its
+    // publish call, so that messages leave in the order of their values. Taken
+    // before `mtx`.
     std::mutex send_mtx;
     std::mutex mtx;              // guards what the DPs hold
     std::vector<DP_CNTL_S> dps;  // in the order of the schema
