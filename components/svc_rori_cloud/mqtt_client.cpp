@@ -12,8 +12,10 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <mutex>
+#include <utility>
 
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
@@ -24,7 +26,6 @@
 
 namespace {
 
-constexpr int KEEP_ALIVE_S = 20;
 constexpr int CONNECT_TIMEOUT_S = 10;
 // No fewer than publishes can be open: beyond it the library looks only once a
 // second whether it may go on.
@@ -41,6 +42,9 @@ constexpr int64_t DELAY_FIRST_MS = 1'000;
 constexpr int64_t DELAY_MAX_MS = 60'000;
 constexpr int64_t SHORT_SESSION_MS = 5'000;
 constexpr int64_t LONG_SESSION_MS = 60'000;
+// For the library to tell what came of a connect, subscribe or disconnect. It
+// gives up by itself long before, but has been seen to forget whom to tell.
+constexpr int64_t ANSWER_MS = 90'000;
 
 constexpr int REFUSED_BAD_LOGIN = 4;  // codes of the broker's answer to a connect
 constexpr int REFUSED_NOT_ALLOWED = 5;
@@ -127,7 +131,9 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
 
     bool wanted = false;  // between start and stop
     bool drop = false;    // the present session has to go
+    bool hurry = false;   // the network has changed during the present connect
     LINK_E link = LINK_E::idle;
+    int64_t asked_ms = 0;                       // when `link` began to wait for the library
     CONTEXT_S* used = nullptr;                  // of the present login
     std::map<std::string, CONTEXT_S*> handles;  // by client id
     std::string url;                            // of the present login
@@ -147,8 +153,15 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
     void post(JOB job) {
         post([self = shared_from_this(), job] { (self.get()->*job)(); });
     }
-    static void post_from(void* context, JOB job) {
-        if (const auto self = static_cast<CONTEXT_S*>(context)->client.lock()) self->post(job);
+    // What a handle tells counts only while it is the one in use.
+    template <class Job>
+    static void post_from(void* from, Job job) {
+        const auto* context = static_cast<CONTEXT_S*>(from);
+        const auto self = context->client.lock();
+        if (!self) return;
+        self->post([self, context, job] {
+            if (self->used == context) std::invoke(job, *self);
+        });
     }
 
     // ---- the library's callbacks. It holds its own lock while they run.
@@ -160,10 +173,8 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
             post_from(context, &STATE_S::connected);
     }
     static void on_connect_failed(void* context, MQTTAsync_failureData* data) {
-        const auto self = static_cast<CONTEXT_S*>(context)->client.lock();
-        if (!self) return;
         const int code = data ? data->code : MQTTASYNC_FAILURE;
-        self->post([self, code] { self->connect_failed(code); });
+        post_from(context, [code](STATE_S& self) { self.connect_failed(code); });
     }
     static void on_subscribed(void* context, MQTTAsync_successData* /*data*/) {
         post_from(context, &STATE_S::subscribed);
@@ -219,23 +230,56 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
             close();
             return;
         }
-        if (link != LINK_E::idle) return;  // the library is at work and will tell
+        if (link == LINK_E::up) return;
+        if (link != LINK_E::idle) {  // the library is at work and will tell
+            const int64_t left_ms = asked_ms + ANSWER_MS - plat_now_ms();
+            if (left_ms > 0) {
+                step_after(left_ms);
+                return;
+            }
+            abandon();
+        }
         drop = false;
         if (!wanted) return;
         const int64_t left_ms = wait_until_ms - plat_now_ms();
         if (left_ms <= 0)
             connect();
         else
-            (void)tal_workqueue_start_delayed(retry, static_cast<uint64_t>(left_ms), TIMER_ONCE);
+            step_after(left_ms);
+    }
+
+    void step_after(int64_t ms) {
+        (void)tal_workqueue_start_delayed(retry, static_cast<uint64_t>(ms), TIMER_ONCE);
+    }
+
+    void ask(LINK_E what) {
+        link = what;
+        asked_ms = plat_now_ms();
+        step_after(ANSWER_MS);
+    }
+
+    // The next connect gets a new handle.
+    void abandon() {
+        PR_ERR("%s: no answer from the mqtt library", name.c_str());
+        (void)MQTTAsync_disconnect(used->handle, nullptr);
+        std::erase_if(handles, [this](const auto& entry) { return entry.second == used; });
+        used = nullptr;
+        link = LINK_E::idle;
+        mqtt_open_end_all(this, OPRT_MQTT_OFFLINE);
     }
 
     void wait_longer() {
+        if (std::exchange(hurry, false)) {
+            wait_until_ms = 0;
+            return;
+        }
         wait_until_ms =
             plat_now_ms() + delay_ms + uni_random_range(static_cast<uint32_t>(delay_ms / 4) + 1);
         delay_ms = std::min(delay_ms * 2, DELAY_MAX_MS);
     }
 
     void connect() {
+        hurry = false;
         MQTT_LOGIN_S who;
         if (!login(who)) {
             wait_longer();
@@ -244,7 +288,7 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
         }
         used = find_handle(who.client_id);
         bad_cert = false;
-        link = LINK_E::connecting;
+        ask(LINK_E::connecting);
         const int ret = used ? start_connect(who) : MQTTASYNC_FAILURE;
         if (ret != MQTTASYNC_SUCCESS) connect_failed(ret);
     }
@@ -262,6 +306,11 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
     }
 
     int start_connect(const MQTT_LOGIN_S& who) {
+        // The library tells about the end of a session before it has cleaned up,
+        // and would take the callbacks of a new connect for those of the old one.
+        // This call waits until it is done.
+        (void)MQTTAsync_isConnected(used->handle);
+
         url = "ssl://" + who.url;
         char* urls[] = {url.data()};
         MQTTAsync_SSLOptions tls = MQTTAsync_SSLOptions_initializer;
@@ -275,7 +324,7 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
         MQTTAsync_connectOptions options = MQTTAsync_connectOptions_initializer;
         options.MQTTVersion = MQTTVERSION_3_1;
         options.cleansession = 1;
-        options.keepAliveInterval = KEEP_ALIVE_S;
+        options.keepAliveInterval = who.keep_alive_s;
         options.connectTimeout = CONNECT_TIMEOUT_S;
         options.maxInflight = MAX_INFLIGHT;
         options.serverURIcount = 1;
@@ -287,6 +336,13 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
         options.onFailure = on_connect_failed;
         options.context = used;
         return MQTTAsync_connect(used->handle, &options);
+    }
+
+    // Ends a wait. An attempt under way may fail for what was before.
+    void network_changed() {
+        hurry = link == LINK_E::connecting || link == LINK_E::subscribing;
+        wait_until_ms = 0;
+        step();
     }
 
     void connect_failed(int code) {
@@ -309,7 +365,7 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
 
     void connected() {
         if (link != LINK_E::connecting) return;
-        link = LINK_E::subscribing;
+        ask(LINK_E::subscribing);
         send_at_once(url);
         std::vector<std::string> topics;
         std::vector<int> qos;
@@ -380,7 +436,7 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
 
     void close() {
         const bool was_up = link == LINK_E::up;
-        link = LINK_E::closing;
+        ask(LINK_E::closing);
         MQTTAsync_disconnectOptions options = MQTTAsync_disconnectOptions_initializer;
         options.timeout = FLUSH_MS;
         options.onSuccess = on_closed;
@@ -475,16 +531,12 @@ void MqttClient::stop() {
 void MqttClient::reconnect() {
     st_->post([st = st_] {
         st->drop = st->link != LINK_E::idle;
-        st->wait_until_ms = 0;
-        st->step();
+        st->network_changed();
     });
 }
 
 void MqttClient::wake() {
-    st_->post([st = st_] {
-        st->wait_until_ms = 0;
-        st->step();
-    });
+    st_->post([st = st_] { st->network_changed(); });
 }
 
 bool MqttClient::is_up() const {

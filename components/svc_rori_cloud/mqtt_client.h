@@ -36,6 +36,7 @@ struct MQTT_LOGIN_S {
     std::string user;
     std::string password;
     std::string ca_file;
+    int keep_alive_s = 20;  // a dead network is noticed after up to three times that
 };
 
 struct MQTT_MESSAGE_S {

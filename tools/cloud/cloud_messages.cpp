@@ -1,5 +1,7 @@
 // The MQTT side of the stand-in cloud: takes what gateways publish, keeps the
 // values that they report and hands messages on between gateways and panels.
+#include <poll.h>
+
 #include <algorithm>
 #include <future>
 
@@ -126,6 +128,18 @@ void on_subscription(CLOUD_STATE_S& st, const MQTT_MESSAGE_S& message) {
 }
 
 }  // namespace
+
+// The MQTT library waits for its open connections with `poll`, a second at a
+// time, and looks at new ones in between: a connect takes up to two seconds. Who
+// runs gateways beside their cloud shall not wait that long. Callers ask again
+// when the time is over, so they may be told too early.
+extern "C" int poll(pollfd* fds, nfds_t count, int timeout_ms) {
+    constexpr int LIBRARY_MS = 1000;
+    constexpr int SHORT_MS = 10;
+    if (timeout_ms == LIBRARY_MS) timeout_ms = SHORT_MS;
+    const timespec timeout = {timeout_ms / 1000, timeout_ms % 1000 * 1'000'000L};
+    return ppoll(fds, count, timeout_ms < 0 ? nullptr : &timeout, nullptr);
+}
 
 std::string cloud_dps_text(const cJSON* dps) {
     std::string text;

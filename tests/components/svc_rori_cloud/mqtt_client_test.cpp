@@ -151,4 +151,31 @@ TEST_F(MqttClientTest, ComesBackWithItsSubscriptions) {
     EXPECT_FALSE(client.is_up());
 }
 
+// Nothing tells that the network is dead but the silence. Several clients, since
+// each races with the library: that still cleans up when they connect again.
+TEST_F(MqttClientTest, ComesBackFromADeadNetwork) {
+    constexpr size_t CLIENTS = 12;
+    std::vector<std::unique_ptr<MqttClient>> clients(CLIENTS);
+    for (size_t i = 0; i < CLIENTS; i++) {
+        const std::string name = "test" + std::to_string(i);
+        const auto impatient = [name](MQTT_LOGIN_S& who) {
+            login()(who);
+            who.client_id = name;
+            who.keep_alive_s = 1;
+            return true;
+        };
+        const auto hurry = [&, i](MQTT_STATE_E state, int failures) {
+            if (state == MQTT_STATE_E::DOWN) clients[i]->wake();
+            count()(state, failures);
+        };
+        clients[i] = std::make_unique<MqttClient>(name, impatient, hurry);
+    }
+    for (const auto& client : clients) client->start();
+    ASSERT_TRUE(seen(MQTT_STATE_E::UP).wait(CLIENTS));
+    cloud_.broker_freeze(true);
+    EXPECT_TRUE(seen(MQTT_STATE_E::DOWN).wait(CLIENTS));
+    cloud_.broker_freeze(false);
+    EXPECT_TRUE(seen(MQTT_STATE_E::UP).wait(2 * CLIENTS));
+}
+
 }  // namespace
