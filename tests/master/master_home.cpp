@@ -89,6 +89,6 @@ bool MasterHome::join() {
 bool MasterHome::obeys(int value) {
     return soon([&] {
         return cloud.set("gw", 2, std::to_string(value)) == 0 &&
-               cJSON_GetNumberValue(cloud.wait_report("gw", 2, 500).get()) == value;
+               cJSON_GetNumberValue(cloud.wait_report("gw", 2, 200).get()) == value;
     });
 }

@@ -47,13 +47,15 @@ TEST_F(Master, StaysItselfWhenItIsKilledWhileItWrites) {
     for (int round = 0; round < 10; round++) {
         SCOPED_TRACE(round);
         // Each new summer time is written into the record with the gateway's keys.
-        for (int i = 0; i < 50; i++) {
-            const std::string period = std::to_string(1'900'000'000 + round * 50 + i);
-            const std::string data = R"({"dstIntervals":[[)" + period + ',' + period + "]]}";
-            ASSERT_EQ(cloud_.send("gw", 41, data), 0);
-        }
-        std::this_thread::sleep_for(std::chrono::milliseconds(round));
+        std::jthread writes([&](const std::stop_token& stop) {
+            for (int i = 0; !stop.stop_requested(); i++) {
+                const std::string period = std::to_string(1'900'000'000 + i);
+                cloud_.send("gw", 41, R"({"dstIntervals":[[)" + period + ',' + period + "]]}");
+            }
+        });
+        std::this_thread::sleep_for(std::chrono::milliseconds(50 + round));
         home_.cut_power();
+        writes = {};
         ASSERT_TRUE(home_.start());
         ASSERT_TRUE(home_.obeys(round));
     }
