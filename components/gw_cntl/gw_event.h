@@ -48,6 +48,8 @@ constexpr char GW_EVT_WIRED_STAT[] = "stat.wired";
 constexpr char GW_EVT_WIFI_STAT[] = "stat.wifi";
 // uint32_t: 2, the services of the gateway are up.
 constexpr char GW_EVT_INIT_STAT[] = "stat.init";
+// int: 1, new firmware is being installed.
+constexpr char GW_EVT_UPGRADE_STAT[] = "stat.upgrade";
 // uint32_t: 0.
 constexpr char GW_EVT_LOG_PERSIST[] = "gw.log.persist";
 
@@ -86,6 +88,10 @@ constexpr char GW_EVT_SUB_RUN[] = "sub.run";
 constexpr char GW_EVT_DEV_REFRESH[] = "dev.refresh";
 // The Zigbee layer's own record: its network has changed.
 constexpr char GW_EVT_ZG_NETINFO_CHANGE[] = "zg.netInfo";
+// None: the gateway's Matter fabric has changed.
+constexpr char GW_EVT_MTR_FABRIC_CHANGED[] = "matter.FChan";
+// The translation engine's own record: it has looked at one of its files.
+constexpr char GW_EVT_DP_ENGINE_FILE_CHECK[] = "dpE.f.check";
 
 // The cloud asks how well devices are received.
 constexpr char GW_EVT_LQI_QUERY[] = "stat.lqi-qry";

@@ -1,5 +1,6 @@
 // The part of gw_dp_sync.h for this gateway's own devices: values from the
-// cloud's copy of their state, and from the devices themselves.
+// cloud's copy of their state, and from the devices themselves. And what both
+// parts of the sync share.
 #pragma once
 
 #include <algorithm>
