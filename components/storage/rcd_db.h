@@ -95,5 +95,5 @@ int rcd_entry_read_next_with_key(std::string_view name, std::string& key, std::s
 //   rcd_file_backup_remove(db);
 int rcd_file_backup(std::string_view name);
 int rcd_file_recovery(std::string_view name);
-int rcd_file_backup_remove(std::string_view name);
-int rcd_file_backup_check(std::string_view name);  // 0: there is a whole copy, else -1
+int rcd_file_backup_remove(std::string_view name);  // once all writes are on disk
+int rcd_file_backup_check(std::string_view name);   // 0: there is a whole copy, else -1

@@ -107,9 +107,10 @@ int rcd_image_load(const std::string& path, StoreFile& file, RCD_IMAGE_S& image)
     RCD_IMAGE_S read;
     int ret = open_file(path, opened);
     if (ret == OPRT_NOT_FOUND) return ret;
-    if (ret != 0 || read_file(opened, read.bytes) != 0) return OPRT_RCD_OPEN_FAILED;
+    const int got = ret == 0 ? read_file(opened, read.bytes) : ret;
+    if (got < 0) return OPRT_RCD_OPEN_FAILED;
     ret = rcd_image_parse(read);
-    if (ret != 0) return ret;
+    if (ret != 0) return got == FILE_HAS_GAPS ? got : ret;
     file = std::move(opened);
     image = std::move(read);
     return 0;
@@ -117,7 +118,7 @@ int rcd_image_load(const std::string& path, StoreFile& file, RCD_IMAGE_S& image)
 
 bool rcd_image_unusable(int load_result) {
     return load_result == OPRT_NOT_FOUND || load_result == OPRT_RCD_DAMAGED ||
-           load_result == OPRT_RCD_CUT;
+           load_result == OPRT_RCD_CUT || load_result == FILE_HAS_GAPS;
 }
 
 bool rcd_image_is_whole(const RCD_IMAGE_S& image) {

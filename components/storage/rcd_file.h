@@ -58,7 +58,8 @@ RCD_IMAGE_S rcd_image_new(uint32_t rawdata_max);
 int rcd_image_parse(RCD_IMAGE_S& image);
 
 // Opens and parses a file. Also OPRT_NOT_FOUND, and OPRT_RCD_OPEN_FAILED when
-// the system cannot read it now, which says nothing about the file.
+// the system cannot read it now, which says nothing about the file. The same
+// with pages missing is FILE_HAS_GAPS.
 int rcd_image_load(const std::string& path, StoreFile& file, RCD_IMAGE_S& image);
 bool rcd_image_unusable(int load_result);  // absent or damaged: others may take its place
 

@@ -1,7 +1,5 @@
 #include "storage/rcd_table.h"
 
-#include <sys/stat.h>
-
 #include <algorithm>
 #include <cstring>
 #include <utility>
@@ -10,17 +8,6 @@
 #include "runtime/bytes.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"
-
-namespace {
-
-// Removed or replaced from outside, by a factory reset or a copy from another
-// gateway. Then no copy of it may bring the old data back.
-bool is_gone(const StoreFile& file) {
-    struct stat info {};
-    return fstat(file.fd(), &info) != 0 || info.st_nlink == 0;
-}
-
-}  // namespace
 
 RCD_PATHS_S::RCD_PATHS_S(const std::string& dir, std::string_view name)
     : db(dir + std::string(name) + ".rdb"),
@@ -39,6 +26,9 @@ int RcdTable::open(uint32_t rawdata_max) {
     const int loaded = rcd_image_load(paths_.db, file_, image);
     int ret = loaded;
     if (rcd_image_unusable(ret)) ret = load_backup(image);
+    // A new database is for files that are no good, not for a disk that is off.
+    if (rcd_image_unusable(ret) && std::max(loaded, ret) == FILE_HAS_GAPS)
+        return OPRT_RCD_OPEN_FAILED;
     if (rcd_image_unusable(ret)) {
         PR_NOTICE("[ty_rcd] init NEW normal file %s", paths_.db.c_str());
         image = rcd_image_new(rawdata_max);
@@ -399,7 +389,11 @@ bool RcdTable::backup_is_old() const {
 int RcdTable::read_live(RCD_IMAGE_S& image) const {
     image.hd = hd_;
     image.rcds = rcds_;
-    return read_file(file_, image.bytes);
+    const int ret = read_file(file_, image.bytes);
+    if (ret < 0 || image.bytes.size() < sizeof hd_) return OPRT_COM_ERROR;
+    // The checksum in memory is that of the last save. Without the header the
+    // file was harmed from outside, or the disk is off.
+    return std::memcmp(image.bytes.data(), &hd_.crc32, sizeof hd_.crc32) == 0 ? 0 : OPRT_COM_ERROR;
 }
 
 int RcdTable::save_pending() {
@@ -442,7 +436,9 @@ int RcdTable::copy_to(const std::string& path) {
     int ret = read_live(image);
     if (ret == 0 && (due_.save || !rcd_image_is_whole(image)))
         ret = store(image, hd_.rcd_max, RCD_KEEP_E::all);
-    if (ret == 0 && is_gone(file_)) ret = OPRT_COM_ERROR;
+    // Removed by a factory reset or replaced by another gateway's: no copy of it
+    // may bring the old data back.
+    if (ret == 0 && !names_file(paths_.db, file_)) ret = OPRT_COM_ERROR;
     return ret == 0 ? replace_file(path, image.bytes) : ret;
 }
 

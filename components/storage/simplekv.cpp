@@ -107,13 +107,16 @@ bool SimpleKv::is_backup_current() const {
            std::memcmp(&backup, &index_.hd, sizeof backup) == 0;
 }
 
-// OPRT_NOT_FOUND for a file that is absent or of no use.
+// OPRT_NOT_FOUND for a file that is absent or of no use, FILE_HAS_GAPS when it
+// may be of use at another time.
 int SimpleKv::load_image(const std::string& path, KV_IMAGE_S& image, bool& changed) const {
     StoreFile file;
     std::vector<uint8_t> bytes;
     if (const int ret = open_file(path, file); ret != 0) return ret;
-    if (const int ret = read_file(file, bytes); ret != 0) return ret;
-    return kv_image_load(std::move(bytes), key_, image, changed) ? 0 : OPRT_NOT_FOUND;
+    const int read = read_file(file, bytes);
+    if (read < 0) return read;
+    if (kv_image_load(std::move(bytes), key_, image, changed)) return 0;
+    return read == FILE_HAS_GAPS ? read : OPRT_NOT_FOUND;
 }
 
 // What the data file and, where it is damaged, the backup hold. `changed`: it
@@ -121,12 +124,14 @@ int SimpleKv::load_image(const std::string& path, KV_IMAGE_S& image, bool& chang
 int SimpleKv::load_best(KV_IMAGE_S& image, bool& changed) const {
     const int data = load_image(folder_ + DATA_FILE, image, changed);
     if (data == 0 && is_whole(image)) return 0;
-    if (data != 0 && data != OPRT_NOT_FOUND) return data;
+    if (data < 0 && data != OPRT_NOT_FOUND) return data;
 
     KV_IMAGE_S spare;  // an empty store unless there is a backup
     bool converted = false;
     const int backup = load_image(folder_ + BACKUP_FILE, spare, converted);
-    if (backup != 0 && backup != OPRT_NOT_FOUND) return backup;
+    if (backup < 0 && backup != OPRT_NOT_FOUND) return backup;
+    // An empty store is for files that are no good, not for a disk that is off.
+    if (data != 0 && backup != 0 && std::max(data, backup) == FILE_HAS_GAPS) return OPRT_COM_ERROR;
     if (data != 0) {
         PR_NOTICE("no usable %s, begin with %s", DATA_FILE, backup ? "an empty one" : "its backup");
         image = spare;
@@ -173,10 +178,11 @@ int SimpleKv::fuzzy_read(std::string_view prefix, int& index, std::string& value
 
 // --- changing -----------------------------------------------------------------
 
-// The bytes that go with the index. A file cut short from outside is left to
-// the next start, which has the backup.
+// The bytes that go with the index. A file whose header is gone was harmed from
+// outside or is on a disk that is off: the next start may have the backup.
 bool SimpleKv::read_areas(KV_IMAGE_S& image) const {
-    return read_file(file_, image.bytes) == 0 && image.bytes.size() >= KV_HD_SIZE;
+    return read_file(file_, image.bytes) >= 0 && image.bytes.size() >= KV_HD_SIZE &&
+           std::memcmp(image.bytes.data(), &index_.hd, sizeof index_.hd) == 0;
 }
 
 // Replaces the file by the image.
@@ -270,10 +276,16 @@ void SimpleKv::dump() {
 
 int SimpleKv::backup() {
     const std::lock_guard lock(mtx_);
-    KV_IMAGE_S image;
-    bool changed = false;
-    if (const int ret = load_best(image, changed); ret != 0) return ret;
-    if (changed && store(image) != 0) return KVS_WRITE_FAILED;
+    KV_IMAGE_S image{index_, {}};
+    if (!names_file(folder_ + DATA_FILE, file_) || !read_areas(image)) return KVS_WRITE_FAILED;
+    if (!is_whole(image)) {
+        KV_IMAGE_S spare;
+        bool converted = false;
+        const int ret = load_image(folder_ + BACKUP_FILE, spare, converted);
+        if (ret < 0 && ret != OPRT_NOT_FOUND) return KVS_WRITE_FAILED;
+        kv_mend(image, spare);
+        if (store(image) != 0) return KVS_WRITE_FAILED;
+    }
     return replace_file(folder_ + BACKUP_FILE, image.bytes);
 }
 

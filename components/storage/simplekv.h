@@ -4,7 +4,8 @@
 // A change builds the whole new file and replaces the old one, so a failed or
 // interrupted change leaves everything as it was. Damaged values are taken
 // from the backup, a copy of the file made two minutes after a change; those
-// that are damaged there too are lost, and only they.
+// that are damaged there too are lost, and only they. A disk that delivers
+// nothing for a while costs nothing: the calls fail and change nothing.
 //
 // Call from any thread. A call works on the disk, and logs, with the store's
 // lock held. Modules use rori_ws_db.h, whose result codes these calls return.

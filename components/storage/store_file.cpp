@@ -16,7 +16,8 @@
 
 namespace {
 
-constexpr int64_t PAGE_BYTES = 4096;
+constexpr size_t PAGE_BYTES = 4096;
+constexpr int PAGE_TRIES = 3;  // a weak page of the flash may come at the next one
 
 std::atomic<int> fault_nth{0};
 std::atomic<int> changes{0};
@@ -55,13 +56,6 @@ int sync_folder(const std::string& path) {
     const StoreFile dir(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!dir.is_open() || fault_here() || fsync(dir.fd()) != 0) return failed("sync", folder);
     return 0;
-}
-
-bool names_file(const std::string& path, const StoreFile& file) {
-    struct stat there {
-    }, ours{};
-    return stat(path.c_str(), &there) == 0 && fstat(file.fd(), &ours) == 0 &&
-           there.st_dev == ours.st_dev && there.st_ino == ours.st_ino;
 }
 
 // The complete new file, synced, under its temporary name.
@@ -127,18 +121,22 @@ int open_file(const std::string& path, StoreFile& file) {
 int read_file(const StoreFile& file, std::vector<uint8_t>& bytes) {
     struct stat info {};
     if (fstat(file.fd(), &info) != 0) return OPRT_COM_ERROR;
-    const int64_t size = std::min<int64_t>(info.st_size, FILE_SIZE_MAX);
-    std::vector<uint8_t> all(size);
-    for (int64_t at = 0; at < size;) {
-        ssize_t got = pread(file.fd(), all.data() + at, size - at, at);
+    std::vector<uint8_t> all(std::min<int64_t>(info.st_size, FILE_SIZE_MAX));
+    int ret = 0;
+    int tries = 0;
+    for (size_t at = 0; at < all.size();) {
+        ssize_t got = pread(file.fd(), &all[at], all.size() - at, off_t(at));
         if (got < 0 && errno == EINTR) continue;
-        if (got < 0 && (errno == EIO || errno == EBADMSG))
-            got = std::min<int64_t>(PAGE_BYTES - at % PAGE_BYTES, size - at);
+        if (got < 0 && (errno == EIO || errno == EBADMSG)) {
+            if (++tries % PAGE_TRIES != 0) continue;
+            got = ssize_t(std::min(PAGE_BYTES - at % PAGE_BYTES, all.size() - at));
+            ret = FILE_HAS_GAPS;
+        }
         if (got <= 0) return OPRT_COM_ERROR;
         at += got;
     }
     bytes = std::move(all);
-    return 0;
+    return ret;
 }
 
 int read_at(const StoreFile& file, int64_t offset, std::span<uint8_t> into) {
@@ -150,6 +148,13 @@ int read_at(const StoreFile& file, int64_t offset, std::span<uint8_t> into) {
         offset += got;
     }
     return 0;
+}
+
+bool names_file(const std::string& path, const StoreFile& file) {
+    struct stat there {
+    }, ours{};
+    return stat(path.c_str(), &there) == 0 && fstat(file.fd(), &ours) == 0 &&
+           there.st_dev == ours.st_dev && there.st_ino == ours.st_ino;
 }
 
 int replace_file(const std::string& path, std::span<const uint8_t> bytes, StoreFile& file) {

@@ -44,13 +44,18 @@ private:
 int open_file(const std::string& path, StoreFile& file);
 
 // The whole file, but no more than FILE_SIZE_MAX: no store grows so large, a
-// damaged or foreign file may. A page that the flash cannot deliver reads as
-// zeros, so that checksums fail where it lies and nowhere else.
+// damaged or foreign file may. A page that the flash does not deliver reads as
+// zeros, so that checksums fail where it lies and nowhere else; the result is
+// then FILE_HAS_GAPS.
 constexpr int64_t FILE_SIZE_MAX = 64 << 20;
+constexpr int FILE_HAS_GAPS = 1;
 int read_file(const StoreFile& file, std::vector<uint8_t>& bytes);
 
 // Exactly `into.size()` bytes at `offset`, or OPRT_COM_ERROR.
 int read_at(const StoreFile& file, int64_t offset, std::span<uint8_t> into);
+
+// False when the open file was removed or replaced from outside.
+bool names_file(const std::string& path, const StoreFile& file);
 
 // Replaces `path` by a file that holds `bytes`, or creates it. On success
 // `file` is the new file, open. An open `file` must be the one that `path`

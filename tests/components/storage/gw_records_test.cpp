@@ -185,38 +185,30 @@ TEST_F(GwRecords, NewIdentityEndsTheActivation) {
     EXPECT_EQ(stored("gw_bi"), "unreadable");
 }
 
-// The store of the process opens once, so every look at the disk is a child's.
 TEST(GwRecordsCut, NewIdentityNeverKeepsTheOldActivation) {
     const TempDir dir;
-    const auto in_child = [&](const std::function<bool()>& work) {
-        const pid_t child = fork();
-        if (child == 0) _exit(ws_db_init(dir.path()) == 0 && work() ? 0 : 1);
-        int status = -1;
-        waitpid(child, &status, 0);
-        return status == 0;
-    };
     const GW_BI old_bi = identity("uuid1", "key1"), new_bi = identity("uuid2", "key2");
     const auto prepare = [&] {
-        EXPECT_TRUE(in_child([&] {
-            return wd_common_delete(GW_PROD_CHG_KEY) == 0 && wd_gw_base_if_write(old_bi) == 0 &&
-                   wd_gw_wsm_write(HOME) == 0;
-        }));
+        EXPECT_EQ(ws_db_init(dir.path()), 0);
+        EXPECT_EQ(wd_common_delete(GW_PROD_CHG_KEY), 0);
+        EXPECT_EQ(wd_gw_base_if_write(old_bi), 0);
+        EXPECT_EQ(wd_gw_wsm_write(HOME), 0);
     };
     const auto change = [&] {
-        if (ws_db_init(dir.path()) == 0) (void)rori_iot_set_gw_prod_info(new_bi);
+        EXPECT_EQ(ws_db_init(dir.path()), 0);
+        EXPECT_EQ(rori_iot_set_gw_prod_info(new_bi), 0);
+    };
+    const auto is_ended = [] {
+        GW_WSM wsm;
+        return wd_gw_wsm_read(wsm) == 0 && wsm == GW_WSM() && !stored(GW_PROD_CHG_KEY).empty();
     };
     cut_everywhere(prepare, change, [&](bool) {
-        EXPECT_TRUE(in_child([&] {
-            GW_BI bi;
-            GW_WSM wsm;
-            if (wd_gw_base_if_read(bi) != 0 || wd_gw_wsm_read(wsm) != 0) return false;
-            return bi == old_bi || (wsm == GW_WSM() && !stored(GW_PROD_CHG_KEY).empty());
-        }));
-        EXPECT_TRUE(in_child([&] {  // the next start completes it
-            GW_WSM wsm;
-            return rori_iot_set_gw_prod_info(new_bi) == 0 && wd_gw_wsm_read(wsm) == 0 &&
-                   wsm == GW_WSM() && !stored(GW_PROD_CHG_KEY).empty();
-        }));
+        GW_BI bi;
+        EXPECT_EQ(ws_db_init(dir.path()), 0);
+        EXPECT_EQ(wd_gw_base_if_read(bi), 0);
+        EXPECT_TRUE(bi == old_bi || is_ended());
+        EXPECT_EQ(rori_iot_set_gw_prod_info(new_bi), 0);  // as the next start does
+        EXPECT_TRUE(is_ended());
     });
 }
 

@@ -182,10 +182,13 @@ class SimpleKvFaultTest : public SimpleKvTest {
 protected:
     std::string start;
     void SetUp() override {
-        const KV_PTR kv = open();
-        ASSERT_EQ(kv->write("gone", LONG), 0);
-        for (const auto& [key, value] : BEFORE) ASSERT_EQ(kv->write(key, value), 0);
-        ASSERT_EQ(kv->remove("gone"), 0);
+        ASSERT_EQ(in_child([&] {
+                      const KV_PTR kv = open();
+                      ASSERT_EQ(kv->write("gone", LONG), 0);
+                      for (const auto& [key, value] : BEFORE) ASSERT_EQ(kv->write(key, value), 0);
+                      ASSERT_EQ(kv->remove("gone"), 0);
+                  }),
+                  0);
         start = file_text(data);
     }
     void restart() {

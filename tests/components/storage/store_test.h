@@ -38,30 +38,42 @@ inline void put_file(const std::string& path, const std::string& text) {
     std::ofstream(path, std::ios::binary | std::ios::trunc) << text;
 }
 
-// Cuts the power at every change of the disk that `work` makes: it runs in a
-// child process that ends at the n-th change, for n = 1, 2, ... until it gets
-// through. `check` looks at what is left each time; `done` tells that work got
-// to its end.
+// Else the thread sanitizer lets every child sleep for a second at its end.
+extern "C" __attribute__((used)) inline const char* __tsan_default_options() {
+    return "atexit_sleep_ms=0";
+}
+
+// Runs `work` in a child process, which ends with status 1 when an expectation
+// fails there. Whoever forks again and again has no threads of its own: a lock
+// that one of them holds at that moment would never be free in the child.
+inline int in_child(const std::function<void()>& work) {
+    fflush(nullptr);
+    const pid_t child = fork();
+    if (child == 0) {
+        work();
+        fflush(nullptr);
+        _exit(testing::Test::HasFailure() ? 1 : 0);
+    }
+    int status = 0;
+    return waitpid(child, &status, 0) == child && WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}
+
+// Cuts the power at every change of the disk that `work` makes: it ends at the
+// n-th change, for n = 1, 2, ... until it gets through. `check` looks at what is
+// left each time; `done` tells that work got to its end. All three run in child
+// processes, so they share only the disk.
 inline void cut_everywhere(const std::function<void()>& prepare, const std::function<void()>& work,
                            const std::function<void(bool done)>& check) {
     for (int nth = 1; nth < 1000; ++nth) {
         SCOPED_TRACE("power cut at change " + std::to_string(nth));
-        prepare();
-        const pid_t child = fork();
-        if (child == 0) {
+        ASSERT_EQ(in_child(prepare), 0);
+        const int status = in_child([&] {
             store_fault_set(nth, STORE_FAULT_E::exit);
             work();
-            _exit(0);
-        }
-        int status = 0;
-        ASSERT_EQ(waitpid(child, &status, 0), child);
-        ASSERT_TRUE(WIFEXITED(status));
-        const bool done = WEXITSTATUS(status) == 0;
-        if (!done) {
-            ASSERT_EQ(WEXITSTATUS(status), STORE_FAULT_EXIT);
-        }
-        check(done);
-        if (testing::Test::HasFailure()) return;
+        });
+        const bool done = status == 0;
+        ASSERT_TRUE(done || status == STORE_FAULT_EXIT) << status;
+        ASSERT_EQ(in_child([&] { check(done); }), 0);
         if (done) {
             EXPECT_GT(nth, 1) << "the work changes nothing";
             return;
