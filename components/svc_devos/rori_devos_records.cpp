@@ -99,11 +99,16 @@ bool keys_changed(const GW_DI& di, const DEVOS_INIT_PARAM_S& firmware) {
     return product || key;
 }
 
+void forget(std::string_view key) {
+    const int ret = wd_common_delete(key);
+    if (ret != 0) PR_ERR("delete %.*s err:%d", int(key.size()), key.data(), ret);
+}
+
 // Other keys are taken over only when they come with a new firmware.
 bool decide_stride(const GW_CNTL_S& gw, const DEVOS_INIT_PARAM_S& firmware) {
-    // A mark that a reset left behind when its power was cut counts for nothing.
     if (!is_member(gw)) {
         PR_DEBUG("no actived, no upgrade:%d", gw.gw_wsm.stat);
+        forget(DEVOS_STRIDE_KEY);  // a power cut may leave the mark of the last home
         return false;
     }
     std::string text;
@@ -273,11 +278,6 @@ int store_description() {
                                    GW_STORE_DI | (has_ai ? 0 : uint32_t{GW_STORE_AI}));
     if (ret != 0) PR_ERR("desc write err:%d", ret);
     return ret;
-}
-
-void forget(std::string_view key) {
-    const int ret = wd_common_delete(key);
-    if (ret != 0) PR_ERR("delete %.*s err:%d", int(key.size()), key.data(), ret);
 }
 
 }  // namespace

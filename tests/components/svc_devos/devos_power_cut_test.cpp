@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <fstream>
+#include <thread>
 
 #include "components/storage/store_test.h"
 #include "components/svc_devos/devos_world.h"
@@ -138,6 +139,33 @@ TEST_P(PowerCut, LeavesAWholeIdentity) {
         });
     };
     cut_everywhere(prepare, cut, check);
+}
+
+// The reset ends the process as an application does, while a phone binds the
+// gateway again and again.
+TEST(ResetRace, LeavesAWholeIdentityWhoeverIsFirst) {
+    const TempDir dir;
+    const std::string store = dir.path() + "store/";
+    std::filesystem::create_directory(store);
+    cloud_file = dir.path() + "cloud";
+    std::ofstream(cloud_file) << "1";
+    for (int round = 0; round < 20; ++round) {
+        SCOPED_TRACE(round);
+        in_process([&] {
+            boot(store);
+            GW_IOT_CBS_S cbs = get_gw_cntl()->cbs;
+            cbs.reset_cb = [](int) { _exit(0); };
+            set_gw_iot_cbs(cbs);
+            world.cloud = cloud_binds;
+            std::thread phone([] {
+                for (;;) bind("AYabcdefghprod");
+            });
+            std::this_thread::sleep_for(std::chrono::microseconds(300 * round));
+            ASSERT_EQ(round % 2 ? gw_unregister({}) : gw_unactive({}), 0);
+            phone.join();
+        });
+        in_process([&] { check_identity(store, this_firmware()); });
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(

@@ -228,6 +228,44 @@ TEST(Activation, StoresOneAnswerWhenTwoRequestsMeet) {
     });
 }
 
+// Phones, links and the cloud know nothing of each other.
+TEST(Activation, SucceedsOnceWhoeverCallsWhen) {
+    const TempDir dir;
+    in_process([&] {
+        boot(dir.path());
+        std::atomic<int> requests = 0;
+        world.cloud = [&](const std::string&, const std::string&, JSON_PTR& result) {
+            const int nth = ++requests;
+            return nth % 8 ? -1 : answer_with(activation_answer(std::to_string(nth)), result);
+        };
+        std::vector<std::thread> callers;
+        for (const char* token : {"AYtoken111prod", "AYtoken222prod", "short", "stop"})
+            callers.emplace_back([token] {
+                for (int i = 0; i < 200; ++i) {
+                    LINK_ACTIVATE_S request;
+                    const bool stop = std::string(token) == "stop";
+                    if (stop) request.stage = LINK_ACTIVATE_STOP;
+                    request.data = std::make_shared<const std::string>(token);
+                    (void)rori_svc_netmgr_linkage_activate(nullptr, request);
+                    if (stop) (void)devos_activate_in_progress();
+                    fire_timers();
+                }
+            });
+        for (std::thread& caller : callers) caller.join();
+        bind("AYtoken333prod");
+        for (int second = 0; second < 10; ++second) {
+            settle();
+            fire_timers();
+        }
+        EXPECT_EQ(rori_svc_devos_get_state(), DEVOS_STATE_ACTIVE);
+        EXPECT_EQ(devos_activate_in_progress(), 0);
+        const std::string name = get_gw_dev_id().substr(2);
+        EXPECT_EQ(get_gw_cntl()->gw_ai.key, "sec" + name);
+        for (const char* once : {"event activate.post", "event dev.run", "mqtt start", "result 1"})
+            EXPECT_EQ(count_notes(once), 1) << once;
+    });
+}
+
 TEST(Activation, EndsWithAReset) {
     const TempDir dir;
     in_process([&] {

@@ -205,6 +205,13 @@ TEST(DevOs, RunsOnWithTheOldKeysWhenTheCloudRefusesNewOnes) {
             EXPECT_EQ(wd_common_read("is_stride", mark), 0);
             EXPECT_STREQ(mark.c_str(), "1") << "the next start tries again";
         });
+    in_process([&] {  // a reset was cut off behind its first record
+        power_on(dir.path());
+        ASSERT_EQ(wd_gw_wsm_write({}), 0);
+        ASSERT_EQ(rori_svc_devos_init(this_firmware()), 0);
+        std::string mark;
+        EXPECT_EQ(wd_common_read("is_stride", mark), OPRT_NOT_FOUND) << "is for another home";
+    });
 }
 
 TEST(DevOs, RefusesWhatItCannotStartWith) {
