@@ -63,70 +63,63 @@ STATE_S& state() {
 
 // --- the running activation ------------------------------------------------------
 
-// False when another one has taken its place.
-bool find_run(uint32_t generation, RUN_S& out) {
+// Calls `use` with the run of that generation. False when another one has taken
+// its place.
+template <class Use>
+bool with_run(uint32_t generation, Use use) {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
     if (generation != st.generation) return false;
-    out = st.run;
+    use(st.run);
     return true;
 }
 
 bool is_current(const RUN_S& run) {
-    RUN_S now;
-    return find_run(run.generation, now);
+    return with_run(run.generation, [](const RUN_S&) {});
 }
 
 void run_step(uint32_t generation);
 
-void again_later(const RUN_S& run, uint32_t ms) {
-    (void)sys_start_timer(run.retry, ms, TIMER_ONCE);  // fails only when the run is over
+void again_later(TIMER_ID retry, uint32_t ms) {
+    (void)sys_start_timer(retry, ms, TIMER_ONCE);  // fails only when the run is over
 }
 
 // A full queue only delays the step: nobody else would start it again.
 void queue_step(uint32_t generation) {
     if (tal_workq_schedule(WORKQ_SYSTEM, [generation] { run_step(generation); }) == 0) return;
-    if (RUN_S run; find_run(generation, run)) again_later(run, RETRY_MS);
+    TIMER_ID retry = 0;
+    if (with_run(generation, [&](const RUN_S& run) { retry = run.retry; }))
+        again_later(retry, RETRY_MS);
 }
 
 void go_on(const RUN_S& run, STEP_E step) {
-    STATE_S& st = state();
-    {
-        const std::lock_guard lock(st.mtx);
-        if (run.generation != st.generation) return;
-        st.run.step = step;
-        st.run.attempts = run.request.timeout;
-    }
-    queue_step(run.generation);
+    const bool is_next = with_run(run.generation, [&](RUN_S& now) {
+        now.step = step;
+        now.attempts = now.request.timeout;
+    });
+    if (is_next) queue_step(run.generation);
 }
 
 // False as above.
 bool end_run(const RUN_S& run) {
-    STATE_S& st = state();
-    {
-        const std::lock_guard lock(st.mtx);
-        if (run.generation != st.generation) return false;
-        ++st.generation;
-        st.run = {};
-    }
-    (void)sys_delete_timer(run.retry);  // it exists
-    return true;
+    const bool is_last = with_run(run.generation, [](RUN_S& now) {
+        now = {};
+        ++state().generation;
+    });
+    if (is_last) (void)sys_delete_timer(run.retry);  // it exists
+    return is_last;
 }
 
 // To its beginning; false as above.
 bool rewind(const RUN_S& run) {
-    STATE_S& st = state();
-    const std::lock_guard lock(st.mtx);
-    if (run.generation != st.generation) return false;
-    st.run.step = STEP_BEGIN;
-    return true;
+    return with_run(run.generation, [](RUN_S& now) { now.step = STEP_BEGIN; });
 }
 
 uint32_t use_attempt(const RUN_S& run) {
-    STATE_S& st = state();
-    const std::lock_guard lock(st.mtx);
-    if (run.generation != st.generation) return 1;  // its next step ends it
-    return st.run.attempts > 0 ? --st.run.attempts : 0;
+    uint32_t left = 1;  // the next step of a run that is over ends it
+    (void)with_run(run.generation,
+                   [&](RUN_S& now) { left = now.attempts > 0 ? --now.attempts : 0; });
+    return left;
 }
 
 // --- the end -----------------------------------------------------------------------
@@ -150,7 +143,7 @@ void fail(const RUN_S& run, uint8_t stage) {
     const bool for_ever = get_gw_active_stat() == GW_STAT_ACTIVE;
     if (!(for_ever ? rewind(run) : end_run(run))) return;
     PR_ERR("activate fail");
-    if (for_ever) again_later(run, NEXT_ROUND_MS);
+    if (for_ever) again_later(run.retry, NEXT_ROUND_MS);
     tell_result(run.request, stage);
 }
 
@@ -178,7 +171,7 @@ bool keep_old_keys(const RUN_S& run, int ret) {
 void step_failed(const RUN_S& run, int ret) {
     if (use_attempt(run) > 0) {
         PR_DEBUG("activate backoff");
-        return again_later(run, RETRY_MS);
+        return again_later(run.retry, RETRY_MS);
     }
     PR_ERR("activate timeout");
     if (run.step == STEP_REQUEST && keep_old_keys(run, ret)) return;
@@ -255,7 +248,7 @@ void wait_for_link(const RUN_S& run) {
         return go_on(run, STEP_URLS);
     }
     PR_DEBUG("linkage not ready");
-    again_later(run, RETRY_MS);
+    again_later(run.retry, RETRY_MS);
 }
 
 void get_urls(const RUN_S& run) {
@@ -309,7 +302,7 @@ void send_request(const RUN_S& run) {
 
 void run_step(uint32_t generation) {
     RUN_S run;
-    if (!find_run(generation, run)) return;
+    if (!with_run(generation, [&](const RUN_S& now) { run = now; })) return;
     // Started while the one before succeeded.
     if (rori_svc_devos_get_state() == DEVOS_STATE_ACTIVE) return (void)end_run(run);
     switch (run.step) {
@@ -352,11 +345,8 @@ int start(LINK_ACTIVATE_S request) {
     const int ret =
         sys_add_timer([generation = run.generation] { queue_step(generation); }, run.retry);
     if (ret != 0) return ret;
-    std::unique_lock lock(st.mtx);
-    const bool is_stopped = run.generation != st.generation;
-    if (!is_stopped) st.run = run;
-    lock.unlock();
-    if (is_stopped) return sys_delete_timer(run.retry);
+    if (!with_run(run.generation, [&](RUN_S& now) { now = run; }))
+        return sys_delete_timer(run.retry);  // stopped already
     go_on(run, STEP_BEGIN);
     return 0;
 }

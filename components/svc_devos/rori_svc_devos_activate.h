@@ -9,6 +9,9 @@
 //
 // One activation at a time: a start ends the one before, whose late answers
 // then count for nothing. Call from any thread; the steps run on "wq_system".
+//
+// A member of a home can only renew its own activation: a start ignores the
+// token or data that come with the request, and it goes on until it succeeds.
 #pragma once
 
 #include "network_link/network_link.h"
