@@ -176,6 +176,15 @@ void take_texts(GW_BI from, GW_BI& into) {
     }
 }
 
+// The next activation would claim the old gateway's place in the cloud.
+int forget_device_id() {
+    GW_DI di;
+    if (wd_gw_desc_if_read(di) != 0) return 0;  // the device OS makes a new one
+    di.id.clear();
+    di.s_id.clear();
+    return wd_gw_desc_if_write(di);
+}
+
 }  // namespace
 
 int wd_gw_base_if_write(const GW_BI& bi) {
@@ -299,10 +308,10 @@ int rori_iot_set_gw_prod_info(const GW_BI& info) {
 
     // In this order a power cut repeats the change at the next start. The other
     // way round, the new identity would keep the old one's activation.
-    int ret = 0;
-    if (!stored.uuid.empty() && stored.uuid != next.uuid)
-        ret = wd_common_write(GW_PROD_CHG_KEY, "1");
+    const bool other_gateway = !stored.uuid.empty() && stored.uuid != next.uuid;
+    int ret = other_gateway ? wd_common_write(GW_PROD_CHG_KEY, "1") : 0;
     if (ret == 0) ret = wd_gw_wsm_write({});
+    if (ret == 0 && other_gateway) ret = forget_device_id();
     if (ret == 0) ret = wd_gw_base_if_write(next);
     if (ret != 0) return ret;
     (void)ty_publish_event("prod.chg");  // the identity is stored, whatever subscribers answer

@@ -193,6 +193,9 @@ TEST(GwRecordsCut, NewIdentityNeverKeepsTheOldActivation) {
         EXPECT_EQ(wd_common_delete(GW_PROD_CHG_KEY), 0);
         EXPECT_EQ(wd_gw_base_if_write(old_bi), 0);
         EXPECT_EQ(wd_gw_wsm_write(HOME), 0);
+        GW_DI di;
+        di.id = "gw0123456789abcdef01";
+        EXPECT_EQ(wd_gw_desc_if_write(di), 0);
     };
     const auto change = [&] {
         EXPECT_EQ(ws_db_init(dir.path()), 0);
@@ -209,6 +212,9 @@ TEST(GwRecordsCut, NewIdentityNeverKeepsTheOldActivation) {
         EXPECT_TRUE(bi == old_bi || is_ended());
         EXPECT_EQ(rori_iot_set_gw_prod_info(new_bi), 0);  // as the next start does
         EXPECT_TRUE(is_ended());
+        GW_DI di;
+        EXPECT_EQ(wd_gw_desc_if_read(di), 0);
+        EXPECT_EQ(di.id, "");  // nor its place in the cloud
     });
 }
 
