@@ -5,13 +5,12 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <chrono>
 #include <csignal>
 #include <cstdlib>
 #include <fstream>
-#include <thread>
 
 #include "master/private_root.h"
+#include "tests/eventually.h"
 
 namespace {
 
@@ -31,16 +30,6 @@ void log_line(std::string_view line) {
 }
 
 }  // namespace
-
-bool soon(const std::function<bool()>& holds, int seconds) {
-    using std::chrono::steady_clock;
-    const auto end = steady_clock::now() + std::chrono::seconds(seconds);
-    while (!holds()) {
-        if (steady_clock::now() > end) return false;
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    }
-    return true;
-}
 
 bool MasterHome::open(CLOUD_OPTIONS_S options) {
     if (!in_private_root()) return false;  // else it would clear this machine
@@ -77,7 +66,7 @@ void MasterHome::cut_power() {
 
 bool MasterHome::ends_by_itself() {
     int status = -1;
-    if (!soon([&] { return waitpid(master, &status, WNOHANG) == master; })) return false;
+    if (!eventually([&] { return waitpid(master, &status, WNOHANG) == master; })) return false;
     master = 0;
     return status == 0;
 }
@@ -87,7 +76,7 @@ bool MasterHome::join() {
 }
 
 bool MasterHome::obeys(int value) {
-    return soon([&] {
+    return eventually([&] {
         return cloud.set("gw", 2, std::to_string(value)) == 0 &&
                cJSON_GetNumberValue(cloud.wait_report("gw", 2, 200).get()) == value;
     });

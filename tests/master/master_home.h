@@ -10,8 +10,6 @@
 
 constexpr char MASTER_LOG[] = "/tmp/master.log";  // also what the cloud tells
 
-bool soon(const std::function<bool()>& holds, int seconds = 20);
-
 class MasterHome final {
 public:
     ~MasterHome() { cut_power(); }

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "master/master_home.h"
+#include "tests/eventually.h"
 
 namespace {
 
@@ -77,10 +78,10 @@ TEST_F(Master, KeepsItsSchedulesWithoutTheCloud) {
                             R"(","loops":127,"dps":{"2":42}}])"),
               0);
     ASSERT_TRUE(home_.start() && home_.join());
-    ASSERT_TRUE(soon([] { return log_has("timer save"); }));
+    ASSERT_TRUE(eventually([] { return log_has("timer save"); }));
     cloud_.stop();
     EXPECT_FALSE(log_has("exe timer"));
-    ASSERT_TRUE(soon([] { return log_has("exe timer"); }, 40));
+    ASSERT_TRUE(eventually([] { return log_has("exe timer"); }));
     ASSERT_EQ(cloud_.start("/tmp/cloud", options), 0);
     EXPECT_EQ(cJSON_GetNumberValue(cloud_.wait_report("gw", 2, 30'000).get()), 42);
 }

@@ -10,8 +10,8 @@
 
 #include <string>
 
-#include "ravlo_cxx/eventually.h"
-#include "ravlo_cxx/temp_dir.h"
+#include "tests/eventually.h"
+#include "tests/temp_dir.h"
 
 class Broker final {
 public:

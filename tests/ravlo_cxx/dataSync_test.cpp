@@ -8,8 +8,8 @@
 #include <thread>
 
 #include "ravlo_cxx/sqlite3_cli.h"
-#include "ravlo_cxx/temp_dir.h"
 #include "runtime/json_ptr.h"
+#include "tests/temp_dir.h"
 
 using ravlo::DataSync;
 using testing::ElementsAre;

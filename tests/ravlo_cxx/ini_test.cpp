@@ -6,7 +6,7 @@
 
 #include <vector>
 
-#include "ravlo_cxx/temp_dir.h"
+#include "tests/temp_dir.h"
 
 using testing::ElementsAre;
 

@@ -12,10 +12,10 @@
 #include <filesystem>
 #include <functional>
 
-#include "ravlo_cxx/eventually.h"
 #include "ravlo_cxx/obj_registry.h"
 #include "ravlo_cxx/queue_utils.h"
-#include "ravlo_cxx/temp_dir.h"
+#include "tests/eventually.h"
+#include "tests/temp_dir.h"
 
 using ravlo::Process_utils;
 

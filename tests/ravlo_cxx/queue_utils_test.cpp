@@ -11,7 +11,7 @@
 #include <thread>
 
 #include "ravlo_cxx/console.h"
-#include "ravlo_cxx/temp_dir.h"
+#include "tests/temp_dir.h"
 
 using namespace std::chrono_literals;
 

@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "ravlo_cxx/temp_dir.h"
 #include "runtime/json_ptr.h"
+#include "tests/temp_dir.h"
 
 TEST(Sqlite3Cli, ReadsAndWritesColumns) {
     const TempDir dir;

@@ -1,3 +1,4 @@
+#include <atomic>
 #include <thread>
 
 #include "components/svc_rori_cloud/test_gateway.h"
@@ -19,9 +20,11 @@ protected:
         });
     }
 
-    // The device OS of this test: the first activation fails.
+    // The device OS of this test: it activates only once it may. The cloud may
+    // deliver a token twice.
     void end(const std::string& token) {
-        const bool done = tokens_.count() > 1 && activate(token) == 0;
+        if (activated_.count() > 0) return;
+        const bool done = may_activate_ && activate(token) == 0;
         LINK_ACTIVATE_S result;
         result.stage = done ? LINK_ACTIVATE_DONE : LINK_ACTIVATE_FAILED;
         ty_publish_event("link.activate", &result);
@@ -29,6 +32,7 @@ protected:
     }
 
     Counter tokens_;
+    std::atomic<bool> may_activate_ = false;
 };
 
 TEST_F(Provisioning, ListensForTokensUntilOneBindsTheGateway) {
@@ -38,9 +42,9 @@ TEST_F(Provisioning, ListensForTokensUntilOneBindsTheGateway) {
     ASSERT_EQ(cloud_.start(dir_ + "/cloud"), 0);
 
     EXPECT_NE(cloud_.bind("", 6500), 0);
-    EXPECT_EQ(tokens_.count(), 1);
+    EXPECT_TRUE(tokens_.wait(1));
+    may_activate_ = true;
     EXPECT_EQ(cloud_.bind(), 0);
-    EXPECT_EQ(tokens_.count(), 2);
     EXPECT_TRUE(activated_.wait(1));
     EXPECT_EQ(rori_svc_mqtt_direct_is_connected(), 0);
 }

@@ -9,20 +9,13 @@
 #include "components/storage/store_test.h"
 #include "storage/gw_kv_db.h"
 #include "storage/rcd_store.h"
+#include "tests/eventually.h"
 
 namespace {
 
 using namespace std::chrono_literals;
 
 constexpr uint32_t AREA = 64 * 1024;
-
-bool wait_for(const std::function<bool()>& reached) {
-    for (int i = 0; i < 500; ++i) {
-        if (reached()) return true;
-        std::this_thread::sleep_for(10ms);
-    }
-    return false;
-}
 
 TEST(RcdDb, AnswersWithTheCodesOfItsHeader) {
     const TempDir dir;
@@ -183,12 +176,12 @@ TEST(RcdStore, SavesWhatNeverStopsChanging) {
             std::this_thread::sleep_for(5ms);
         }
     });
-    EXPECT_TRUE(wait_for([&] { return file_text(db) != first; }));
-    EXPECT_TRUE(wait_for([&] { return file_text(db + "_bak").size() > first.size(); }));
+    EXPECT_TRUE(eventually([&] { return file_text(db) != first; }));
+    EXPECT_TRUE(eventually([&] { return file_text(db + "_bak").size() > first.size(); }));
     stop = true;
     writer.join();
     // At rest all is saved, backed up and compacted.
-    EXPECT_TRUE(wait_for([&] { return file_text(db) == file_text(db + "_bak"); }));
+    EXPECT_TRUE(eventually([&] { return file_text(db) == file_text(db + "_bak"); }));
     EXPECT_EQ(store.drop("t"), 0);
 }
 

@@ -14,6 +14,7 @@
 #include "runtime/uni_codec.h"
 #include "runtime/workq.h"
 #include "storage/rori_ws_db.h"
+#include "tests/eventually.h"
 
 namespace {
 
@@ -551,16 +552,10 @@ TEST_F(SimpleKvTest, FindsByPrefixInAnyCase) {
 
 // --- backup and threads ----------------------------------------------------------------
 
-bool wait_for(const std::function<bool()>& happens) {
-    for (int i = 0; i < 500 && !happens(); ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    return happens();
-}
-
 TEST_F(SimpleKvTest, BacksUpWhileItChangesAllTheTime) {
     const KV_PTR kv = open(100);
     int i = 0;
-    EXPECT_TRUE(wait_for([&] {
+    EXPECT_TRUE(eventually([&] {
         EXPECT_EQ(kv->write("a", std::to_string(i++)), 0);
         return std::filesystem::exists(backup);
     }));
@@ -574,7 +569,7 @@ TEST_F(SimpleKvTest, RenewsAnOldBackupAfterARestart) {
     }
     ASSERT_NE(file_text(backup), file_text(data));
     const KV_PTR kv = open(10);
-    EXPECT_TRUE(wait_for([&] { return file_text(backup) == file_text(data); }));
+    EXPECT_TRUE(eventually([&] { return file_text(backup) == file_text(data); }));
 }
 
 TEST_F(SimpleKvTest, ServesManyThreads) {

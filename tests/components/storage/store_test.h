@@ -1,42 +1,15 @@
-// What the tests of both stores share: a directory of their own and power cuts.
+// What the tests of both stores share: power cuts in a directory of their own.
 #pragma once
 
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <filesystem>
-#include <fstream>
 #include <functional>
-#include <iterator>
 #include <string>
 
 #include "storage/store_file.h"
-
-class TempDir final {
-public:
-    TempDir() {
-        path_ = (std::filesystem::temp_directory_path() / "rori_store_XXXXXX").string();
-        if (!mkdtemp(path_.data())) abort();
-        path_ += '/';
-    }
-    ~TempDir() { std::filesystem::remove_all(path_); }
-    TempDir(const TempDir&) = delete;
-    TempDir& operator=(const TempDir&) = delete;
-    const std::string& path() const { return path_; }  // ends with '/'
-
-private:
-    std::string path_;
-};
-
-inline std::string file_text(const std::string& path) {
-    std::ifstream in(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(in), {}};
-}
-
-inline void put_file(const std::string& path, const std::string& text) {
-    std::ofstream(path, std::ios::binary | std::ios::trunc) << text;
-}
+#include "tests/temp_dir.h"
 
 // Else the thread sanitizer lets every child sleep for a second at its end.
 extern "C" __attribute__((used)) inline const char* __tsan_default_options() {

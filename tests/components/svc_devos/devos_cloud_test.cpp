@@ -3,8 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <functional>
-#include <thread>
 
 #include "components/storage/store_test.h"
 #include "gw_cntl/gw_cntl.h"
@@ -17,15 +15,10 @@
 #include "svc_rori_cloud/cloud_trust.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "svc_rori_cloud/mqtt_direct.h"
+#include "tests/eventually.h"
 #include "tools/cloud/stand_in_cloud.h"
 
 namespace {
-
-bool soon(const std::function<bool()>& holds) {
-    for (int i = 0; i < 1000 && !holds(); i++)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    return holds();
-}
 
 std::atomic<bool> running = false;
 std::atomic<int> reset_type = -1;
@@ -75,7 +68,7 @@ TEST(DevOsAndCloud, JoinsAHomeAndIsRemoved) {
         [](std::string_view token) { (void)rori_devos_user_bind_token(token); });
     ASSERT_EQ(rori_svc_mqtt_direct_start(), 0);
     ASSERT_EQ(cloud.bind(), 0);
-    ASSERT_TRUE(soon([] { return running.load(); }));
+    ASSERT_TRUE(eventually([] { return running.load(); }));
     EXPECT_TRUE(cloud.wait_session());
     EXPECT_EQ(get_gw_dev_id(), cloud.device_id());
     ASSERT_TRUE(get_gw_dev_cntl());
@@ -83,7 +76,7 @@ TEST(DevOsAndCloud, JoinsAHomeAndIsRemoved) {
 
     ASSERT_EQ(cloud.remove(), 0);
     (void)http_gw_dm_wifi_enable();  // any request tells the gateway
-    EXPECT_TRUE(soon([] { return reset_type == 1; }));
+    EXPECT_TRUE(eventually([] { return reset_type == 1; }));
     GW_WSM wsm;
     EXPECT_EQ(wd_gw_wsm_read(wsm), 0);
     EXPECT_EQ(wsm.stat, GW_STAT_UNACTIVE);
@@ -99,7 +92,7 @@ TEST(DevOsAndCloud, GivesUpAHomeThatIsGoneWhenItsRecordsAreLost) {
     const std::string store = dir.path() + "gateway/";
     std::filesystem::create_directory(store);
     start_gateway(store, cloud.config(), GW_STAT_ACTIVE);
-    EXPECT_TRUE(soon([] { return reset_type == 1; }));
+    EXPECT_TRUE(eventually([] { return reset_type == 1; }));
     EXPECT_EQ(get_gw_active_stat(), GW_STAT_UNACTIVE);
 }
 

@@ -5,27 +5,19 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <chrono>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
-#include <functional>
 #include <sstream>
-#include <thread>
 #include <vector>
 
+#include "tests/eventually.h"
 #include "tools/cloud/cloud_broker.h"
 #include "tools/cloud/cloud_home.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-
-bool soon(const std::function<bool()>& holds) {
-    for (int i = 0; i < 500 && !holds(); i++)
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    return holds();
-}
 
 // "12:00:01.204  command" -> "TIME  command"
 std::string without_times(const std::string& text) {
@@ -51,7 +43,7 @@ protected:
         ASSERT_TRUE(mkdtemp(name.data()));
         dir = name;
         cloud = run({RORI_CLOUD, "--dir", dir + "/data", "start"}, dir + "/terminal1");
-        ASSERT_TRUE(soon([&] { return type("list").code == 0; }));
+        ASSERT_TRUE(eventually([&] { return type("list").code == 0; }));
     }
     void TearDown() override {
         end(gateway, SIGKILL);
@@ -142,7 +134,7 @@ TEST_F(RoriCloud, LeavesNoBrokerBehind) {
     };
     EXPECT_FALSE(port_is_free());
     end(cloud, SIGKILL);
-    EXPECT_TRUE(soon(port_is_free));
+    EXPECT_TRUE(eventually(port_is_free));
     EXPECT_NE(type("list").text.find("does not run"), std::string::npos);
 }
 

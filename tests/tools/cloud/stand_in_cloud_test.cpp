@@ -3,12 +3,10 @@
 #include <gtest/gtest.h>
 #include <httplib.h>
 
-#include <chrono>
 #include <filesystem>
-#include <functional>
-#include <thread>
 
 #include "svc_rori_cloud/cloud_cipher.h"
+#include "tests/eventually.h"
 #include "tools/cloud/cloud_home.h"
 #include "tools/cloud/small_gateway.h"
 
@@ -19,12 +17,6 @@ namespace {
 constexpr const char* UUID = "rori0123456789ab";
 constexpr const char* AUTH_KEY = "0123456789abcdef0123456789abcdef";
 constexpr const char* PID = "product1";
-
-bool soon(const std::function<bool()>& holds) {
-    for (int i = 0; i < 500 && !holds(); i++)
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    return holds();
-}
 
 class Cloud : public testing::Test {
 protected:
@@ -48,7 +40,7 @@ protected:
         EXPECT_EQ(gw->fetch_urls(), 0);
         gw->start_unbound();
         EXPECT_EQ(cloud.bind(), 0);
-        EXPECT_TRUE(soon([&] { return gw->is_online(); }));
+        EXPECT_TRUE(eventually([&] { return gw->is_online(); }));
         return gw;
     }
 
@@ -103,7 +95,7 @@ TEST_F(Cloud, GoesOnWhereItStopped) {
     ASSERT_EQ(again.start(dir), 0);
     EXPECT_EQ(again.config(), config);
     EXPECT_NE(again.list().find("2 = 20"), std::string::npos);
-    ASSERT_TRUE(soon([&] { return gw->is_online(); }));
+    ASSERT_TRUE(eventually([&] { return gw->is_online(); }));
     ASSERT_EQ(again.set("gw", 1, "true"), 0);
     EXPECT_TRUE(again.wait_report("gw", 1));
 }
@@ -187,7 +179,7 @@ TEST_F(Cloud, LosesTheBrokerAndGetsItBack) {
     const auto gw = join();
     ASSERT_EQ(cloud.broker_restart(), 0);
     ASSERT_EQ(cloud.set("gw", 2, "5"), 0);  // waits for its own session
-    ASSERT_TRUE(soon([&] { return gw->is_online(); }));
+    ASSERT_TRUE(eventually([&] { return gw->is_online(); }));
     ASSERT_EQ(cloud.set("gw", 1, "false"), 0);
     EXPECT_TRUE(cJSON_IsFalse(cloud.wait_report("gw", 1).get()));
 
@@ -202,7 +194,7 @@ TEST_F(Cloud, TellsARemovedGateway) {
     const auto gw = join();
     ASSERT_EQ(cloud.remove(), 0);
     EXPECT_EQ(error_code(gw->request("rori.device.dynamic.config.get")), "DEVICE_REMOVED");
-    EXPECT_TRUE(soon([&] { return gw->was_refused(); }));
+    EXPECT_TRUE(eventually([&] { return gw->was_refused(); }));
     EXPECT_EQ(cloud.set("gw", 1, "true"), -2);
 }
 

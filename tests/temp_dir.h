@@ -1,4 +1,4 @@
-// A folder that lives as long as a test.
+// A folder that lives as long as a test, and whole files.
 #pragma once
 
 #include <cstdlib>
@@ -10,14 +10,16 @@
 class TempDir final {
 public:
     TempDir() {
-        path_ = (std::filesystem::temp_directory_path() / "ravlo_XXXXXX").string();
+        path_ = (std::filesystem::temp_directory_path() / "rori_XXXXXX").string();
         if (!mkdtemp(path_.data())) abort();
+        path_ += '/';
     }
     ~TempDir() { std::filesystem::remove_all(path_); }
     TempDir(const TempDir&) = delete;
     TempDir& operator=(const TempDir&) = delete;
 
-    std::string operator/(const std::string& name) const { return path_ + "/" + name; }
+    const std::string& path() const { return path_; }  // ends with '/'
+    std::string operator/(const std::string& name) const { return path_ + name; }
 
 private:
     std::string path_;
@@ -29,5 +31,5 @@ inline std::string file_text(const std::string& path) {
 }
 
 inline void put_file(const std::string& path, const std::string& text) {
-    std::ofstream(path, std::ios::binary) << text;
+    std::ofstream(path, std::ios::binary | std::ios::trunc) << text;
 }
