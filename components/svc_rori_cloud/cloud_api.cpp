@@ -137,11 +137,9 @@ int take_answer(const CALL_S& call, cJSON* answer, JSON_PTR* result) {
         if (result) result->reset(cJSON_DetachItemFromObject(answer, "result"));
         return OPRT_OK;
     }
-    const char* text = cJSON_GetStringValue(cJSON_GetObjectItem(answer, "errorCode"));
-    const std::string_view error = text ? text : "";
+    const std::string error = json_string(answer, "errorCode");
     const int code = iot_httpc_err_code_parse(error);
-    PR_ERR("api %s %s: %.*s %d", call.api.c_str(), call.version.c_str(),
-           static_cast<int>(error.size()), error.data(), code);
+    PR_ERR("api %s %s: %s %d", call.api.c_str(), call.version.c_str(), error.c_str(), code);
     if (error == DEVICE_REMOVED && call.as_gateway) on_removed();
     return code;
 }
@@ -197,8 +195,7 @@ constexpr URL_FIELD_S URL_FIELDS[] = {
 
 bool read_urls(const cJSON* answer, GW_AI& urls) {
     for (const URL_FIELD_S& field : URL_FIELDS) {
-        const char* text = cJSON_GetStringValue(cJSON_GetObjectItem(answer, field.name));
-        const std::string value = text ? text : "";
+        const std::string value = json_string(answer, field.name);
         if (value.size() > URL_MAX || (field.needed && value.empty())) return false;
         urls.*field.field = value;
     }

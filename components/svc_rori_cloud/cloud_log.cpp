@@ -129,9 +129,9 @@ int upload(const std::string& name, std::string_view data) {
     int ret = iot_httpc_common_post_simple("rori.device.oss.upload.filepath.get", "1.0",
                                            json_text(file_body(name)), {}, &place);
     if (ret != OPRT_OK) return ret;
-    const char* url = cJSON_GetStringValue(cJSON_GetObjectItem(place.get(), "url"));
-    const char* id = cJSON_GetStringValue(cJSON_GetObjectItem(place.get(), "allocateId"));
-    if (!url || !id) {
+    const std::string url = json_string(place.get(), "url");
+    const std::string id = json_string(place.get(), "allocateId");
+    if (url.empty() || id.empty()) {
         PR_ERR("no place to upload %s", name.c_str());
         return OPRT_COM_ERROR;
     }
@@ -144,7 +144,7 @@ int upload(const std::string& name, std::string_view data) {
         return OPRT_COM_ERROR;
     }
     const JSON_PTR saved = file_body(name);
-    cJSON_AddStringToObject(saved.get(), "allocateId", id);
+    cJSON_AddStringToObject(saved.get(), "allocateId", id.c_str());
     return iot_httpc_common_post_simple("rori.device.oss.filepath.save", "1.0", json_text(saved),
                                         {}, nullptr);
 }

@@ -131,8 +131,7 @@ int token_create() {
     JSON_PTR result;
     const int ret = post("rori.device.token.create", body, &result);
     if (ret != OPRT_OK) return ret;
-    const char* text = cJSON_GetStringValue(cJSON_GetObjectItem(result.get(), "token"));
-    const std::string token = text ? text : "";
+    const std::string token = json_string(result.get(), "token");
     if (token.empty() || token.size() > TOKEN_MAX) return OPRT_COM_ERROR;
     PR_DEBUG("token_create: new token");  // whoever reads it could bind the gateway
     return gw_cntl_update(

@@ -47,11 +47,6 @@ double number(const cJSON* object, const char* member) {
     return cJSON_IsNumber(item) ? item->valuedouble : -1;
 }
 
-std::string text(const cJSON* object, const char* member) {
-    const char* value = cJSON_GetStringValue(cJSON_GetObjectItem(object, member));
-    return value ? value : "";
-}
-
 bool is_sound(const FW_UG_S& info) {
     return info.fw_url.starts_with("https://") && !info.sw_ver.empty() &&
            info.sw_ver.size() <= VERSION_MAX && info.file_size > 0 &&
@@ -64,9 +59,9 @@ bool read_info(const cJSON* data, FW_UG_S& info) {
     if (type < 0 || type > UINT8_MAX || size < 0 || size > UINT32_MAX) return false;
     info.tp = static_cast<uint8_t>(type);
     info.file_size = static_cast<uint32_t>(size);
-    info.fw_url = text(data, "url");
-    info.sw_ver = text(data, "version");
-    info.fw_hmac = text(data, "hmac");
+    info.fw_url = json_string(data, "url");
+    info.sw_ver = json_string(data, "version");
+    info.fw_hmac = json_string(data, "hmac");
     return is_sound(info);
 }
 
@@ -104,7 +99,7 @@ int on_message(cJSON* message) {
         PR_ERR("upgrade information refused");
         return OPRT_INVALID_PARM;
     }
-    return tal_workq_schedule(WORKQ_SYSTEM, [cid = text(data, "cid"), info] {
+    return tal_workq_schedule(WORKQ_SYSTEM, [cid = json_string(data, "cid"), info] {
         (void)offer(cid, info);  // logged there, and the cloud waits for a version only
     });
 }

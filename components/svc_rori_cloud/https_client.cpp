@@ -107,11 +107,19 @@ CURLcode load_other_ca(CURL* /*easy*/, void* ctx, void* host) {
     return CURLE_OK;  // without the CA the handshake fails by itself
 }
 
+// A name server that never answers shows as a timeout.
+bool has_no_address(CURL* easy, CURLcode code) {
+    curl_off_t found_us = 0;
+    curl_easy_getinfo(easy, CURLINFO_NAMELOOKUP_TIME_T, &found_us);
+    return code == CURLE_COULDNT_RESOLVE_HOST ||
+           (code == CURLE_OPERATION_TIMEDOUT && found_us == 0);
+}
+
 // Runs the transfer, once more where another address or CA may help. Both
 // failures come before the first byte, so the second run repeats nothing.
 CURLcode perform(CURL* easy, const std::string& url, BAD_CERT_E bad_cert) {
     CURLcode code = curl_easy_perform(easy);
-    if (code == CURLE_COULDNT_RESOLVE_HOST) {
+    if (has_no_address(easy, code)) {
         const std::string address = kept_address(url);
         if (address.empty()) return code;
         LIST_PTR list(nullptr, curl_slist_free_all);
@@ -216,9 +224,10 @@ public:
             if (result_ != OPRT_OK) return result_;
             if (code == CURLE_OK && total_ == 0) total_ = received_;  // told by the end only
             if (status_ok() && received_ == total_ && code == CURLE_OK) return hand_out_rest();
-            PR_WARN("download broke at %lld: %s", static_cast<long long>(received_),
-                    code == CURLE_OK ? "status" : curl_easy_strerror(code));
-            if (plat_now_ms() - progress_ms_ > STALL_MS) return OPRT_COM_ERROR;
+            PR_WARN("download broke at %lld: status %ld, %s", static_cast<long long>(received_),
+                    status_, curl_easy_strerror(code));
+            const bool is_refused = status_ >= 400 && status_ < 500;  // it will stay so
+            if (is_refused || plat_now_ms() - progress_ms_ > STALL_MS) return OPRT_COM_ERROR;
             tal_system_sleep(RESUME_PAUSE_MS);
         }
     }

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -62,7 +63,7 @@ struct STATE_S {
     std::function<int()> permit;
     GW_MQ_CTRL_KEY_CB find_key;
     std::string own_topic;
-    std::map<std::string, int, std::less<>> other_topics;
+    std::set<std::string, std::less<>> other_topics;
     ReplayWindow window;
 };
 
@@ -350,7 +351,7 @@ int mqc_subscribe_multi_topics_ext(std::span<const std::string> topics, MQC_TOPI
     for (const std::string& topic : topics) {
         {
             const std::lock_guard lock(st.mtx);
-            const bool is_new = st.other_topics.try_emplace(topic, 0).second;
+            const bool is_new = st.other_topics.insert(topic).second;
             if (!is_new && skip) continue;
         }
         client->subscribe(topic, 1, [receiver](const MQTT_MESSAGE_S& message) {

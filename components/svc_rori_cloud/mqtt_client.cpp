@@ -11,6 +11,7 @@
 #include <cstddef>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <filesystem>
 #include <functional>
 #include <map>
@@ -355,6 +356,9 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
         failures++;
         wait_longer();
         PR_WARN("%s: connect failed: %d, %d in a row", name.c_str(), code, failures);
+        if (bad_cert)  // dates are checked against the system clock, which may be what is wrong
+            PR_ERR("%s: certificate refused, system time %lld", name.c_str(),
+                   static_cast<long long>(time(nullptr)));
         const bool refused = code == REFUSED_BAD_LOGIN || code == REFUSED_NOT_ALLOWED;
         tell(bad_cert  ? MQTT_STATE_E::BAD_CERT
              : refused ? MQTT_STATE_E::REFUSED

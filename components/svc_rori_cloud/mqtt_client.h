@@ -15,7 +15,8 @@
 // name are always checked.
 //
 // The wait grows with each failure, up to a quarter longer at random, and begins
-// at 1 s again once a session has lasted a minute.
+// at 1 s again once a session has lasted a minute. A connect that `reconnect` or
+// `wake` finds under way is repeated at once when it fails.
 //
 // Callbacks run one at a time on the client's queue `name`, except the ends of
 // publishes: those run on `name`_ack, so that a callback may wait for them.
@@ -72,7 +73,7 @@ public:
     void start();
     void stop();
     void reconnect();  // drops the session and connects anew; nothing while stopped
-    void wake();       // ends a wait between two attempts
+    void wake();       // the network is back: ends a wait between two attempts
     bool is_up() const;
     // For a health check: no job was taken from the queue since the last call,
     // although some wait.

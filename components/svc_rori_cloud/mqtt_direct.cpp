@@ -31,7 +31,8 @@ constexpr int URL_AFTER_FAILURES = 5;
 struct STATE_S {
     std::mutex mtx;  // guards everything below; the client's calls only post
     std::vector<MQTT_DIRECT_CB> callbacks;
-    bool started = false;
+    uint32_t starts = 0;           // so far
+    uint32_t present = 0;          // number of the start that counts; 0: stopped
     MqttClient* client = nullptr;  // since the first start
     std::string topic;
     ReplayWindow window;
@@ -41,11 +42,6 @@ struct STATE_S {
 STATE_S& state() {
     static auto* st = new STATE_S;
     return *st;
-}
-
-std::string text_of(const cJSON* data, const char* name) {
-    const char* text = cJSON_GetStringValue(cJSON_GetObjectItem(data, name));
-    return text ? text : "";
 }
 
 void receive(const MQTT_MESSAGE_S& message) {
@@ -68,9 +64,9 @@ void receive(const MQTT_MESSAGE_S& message) {
     const cJSON* protocol = cJSON_GetObjectItem(root.get(), "protocol");
     if (!cJSON_IsNumber(protocol) || protocol->valueint != PRO_ACTIVATION) return;
     const cJSON* data = cJSON_GetObjectItem(root.get(), "data");
-    const std::string region = text_of(data, "region");
-    const std::string token = text_of(data, "token");
-    const std::string env = text_of(data, "env");
+    const std::string region = json_string(data, "region");
+    const std::string token = json_string(data, "token");
+    const std::string env = json_string(data, "env");
     if (region.size() != REGION_SIZE || token.size() != TOKEN_SIZE || env.size() > ENV_MAX) {
         PR_ERR("activation text refused");
         return;
@@ -128,27 +124,29 @@ int rori_svc_mqtt_direct_reg_cb(MQTT_DIRECT_CB on_activation) {
 
 int rori_svc_mqtt_direct_start() {
     STATE_S& st = state();
+    uint32_t mine = 0;
     {
         const std::lock_guard lock(st.mtx);
-        if (st.started) return OPRT_OK;
-        st.started = true;
+        if (st.present) return OPRT_OK;
+        st.present = mine = ++st.starts;
     }
     const int ret = http_iot_dns_get_cloud_url();
     MqttClient& made = client();
     const std::lock_guard lock(st.mtx);
     st.client = &made;
-    if (ret != OPRT_OK)
-        st.started = false;
-    else if (st.started)  // not stopped meanwhile
+    if (st.present != mine) return ret;  // stopped meanwhile, perhaps started anew
+    if (ret == OPRT_OK)
         connect(st);
+    else
+        st.present = 0;
     return ret;
 }
 
 void rori_svc_mqtt_direct_stop() {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
-    if (st.started && st.client) st.client->stop();
-    st.started = false;
+    if (st.present && st.client) st.client->stop();
+    st.present = 0;
 }
 
 int rori_svc_mqtt_direct_is_connected() {

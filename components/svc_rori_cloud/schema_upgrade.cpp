@@ -42,11 +42,6 @@ STATE_S& state() {
     return *st;
 }
 
-std::string text(const JSON_PTR& object, const char* member) {
-    const char* value = cJSON_GetStringValue(cJSON_GetObjectItem(object.get(), member));
-    return value ? value : "";
-}
-
 void add(const JSON_PTR& object, const char* member, std::string_view value) {
     cJSON_AddStringToObject(object.get(), member, std::string(value).c_str());
 }
@@ -77,9 +72,9 @@ int keep_schema(const std::string& id, const std::string& schema) {
 // fails before is done again by the next loop.
 int take_own_schema(const std::string& dev_id, const std::string& old_id, const JSON_PTR& newest,
                     bool& got_new) {
-    const std::string id = text(newest, "schemaId");
-    const std::string version = text(newest, "version");
-    const std::string schema = text(newest, "schema");
+    const std::string id = json_string(newest.get(), "schemaId");
+    const std::string version = json_string(newest.get(), "version");
+    const std::string schema = json_string(newest.get(), "schema");
     if (id.empty() || id.size() > SCHEMA_ID_MAX || version.empty() || !is_schema(schema))
         return OPRT_OK;  // nothing newer
     std::string known;

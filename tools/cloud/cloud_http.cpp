@@ -59,11 +59,21 @@ time_t cloud_time(const CLOUD_STATE_S& st) {
     return time(nullptr) + st.options.clock_s;
 }
 
+std::string fixed_answer(CLOUD_STATE_S& st, const std::string& api) {
+    const std::lock_guard lock(st.mtx);
+    const auto it = st.faults.answers.find(api);
+    return it == st.faults.answers.end() ? "" : it->second;
+}
+
 void on_url(CLOUD_STATE_S& st, const Request& req, Response& res) {
     const int status = refuse_status(st, req);
     cloud_tell(st, "request", "url" + (status ? ": status " + std::to_string(status) : ""));
     if (status) {
         res.status = status;
+        return;
+    }
+    if (const std::string fixed = fixed_answer(st, "url"); !fixed.empty()) {
+        res.set_content(fixed, "application/json");
         return;
     }
     const std::string api = "https://" + st.host + ':' + std::to_string(st.api_port) + "/api";
@@ -113,12 +123,11 @@ struct FATE_S {
 };
 
 FATE_S next_fate(CLOUD_STATE_S& st, const std::string& api) {
+    FATE_S fate;
+    fate.fixed_result = fixed_answer(st, api);
     const std::lock_guard lock(st.mtx);
     CLOUD_FAULTS_S& faults = st.faults;
-    FATE_S fate;
     fate.delay_ms = faults.delay_ms;
-    if (const auto it = faults.answers.find(api); it != faults.answers.end())
-        fate.fixed_result = it->second;
     if (faults.fails > 0) {
         faults.fails--;
         fate.status = faults.status;
@@ -165,6 +174,8 @@ CLOUD_ANSWER_S work_out(CLOUD_STATE_S& st, const CLOUD_GATEWAY_S& sender, const 
 
 std::string answer_text(const CLOUD_STATE_S& st, const CLOUD_ANSWER_S& answer) {
     const std::string now = std::to_string(cloud_time(st));
+    if (answer.error_code.empty() && answer.result == "null")
+        return R"({"success":true,"t":)" + now + '}';
     if (answer.error_code.empty())
         return R"({"success":true,"t":)" + now + R"(,"result":)" + answer.result + '}';
     return R"({"success":false,"t":)" + now + R"(,"errorCode":")" + answer.error_code + R"("})";

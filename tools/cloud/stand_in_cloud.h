@@ -129,7 +129,9 @@ public:
     void fail(int count, std::string_view error_code);  // ... answered with this "errorCode"
     void spoil(int count, CLOUD_SPOIL_E how);
     void delay(int ms);  // every answer from now on; 0: none
-    // Fixed result of one API from now on, JSON text; empty: the normal answer again.
+    // Fixed result of one API from now on, JSON text; "null": success without a
+    // result; empty: the normal answer again. "url" stands for the whole answer
+    // to "/url".
     int answer(std::string_view api, std::string_view result);
 
     // Files under "/files/". Returns the URL; `fault` says how it is served.

@@ -4,6 +4,7 @@
 
 #include <httplib.h>
 
+#include <ctime>
 #include <thread>
 
 #include "runtime/uni_codec.h"
@@ -12,6 +13,12 @@
 #include "svc_rori_cloud/https_client.h"
 #include "test_gateway.h"
 #include "tools/cloud/cloud_certificate.h"
+
+// The pauses between attempts take seconds; here they pass at once.
+extern "C" int nanosleep(const timespec* wanted, timespec* /*left*/) {
+    const timespec moment = {0, 1'000'000};
+    return clock_nanosleep(CLOCK_MONOTONIC, 0, wanted->tv_sec > 0 ? &moment : wanted, nullptr);
+}
 
 namespace {
 
@@ -98,10 +105,40 @@ TEST_F(CloudApi, TellsWhatTheCloudAnswered) {
         EXPECT_EQ(result != nullptr, c.ret == 0);
     }
 
+    JSON_PTR result;
+    ASSERT_EQ(cloud_.answer("rori.device.uuid.pskkey.get", "null"), 0);
+    EXPECT_EQ(ask(&result), 0);
+    EXPECT_FALSE(result) << "success without a result";
     const std::string long_text = "\"" + std::string(5 << 20, 'x') + "\"";
     ASSERT_EQ(cloud_.answer("rori.device.uuid.pskkey.get", long_text), 0);
     EXPECT_EQ(ask(), -1) << "more than 4 MiB";
     EXPECT_EQ(iot_httpc_common_post("a", "1.0", TEST_UUID, "", "[1]", "", nullptr), -2);
+}
+
+TEST_F(CloudApi, TakesOverOnlyWholeUrlAnswers) {
+    ASSERT_EQ(http_iot_dns_get_cloud_url(), 0);
+    const std::string good = get_gw_cntl()->gw_ai.hs_url;
+    const struct {
+        const char* what;
+        std::string members;
+    } cases[] = {
+        {"nothing", ""},
+        {"no broker", R"("hs_url":"https://x/api")"},
+        {"not encrypted", R"("hs_url":"http://x/api","mqs_url":"x:1")"},
+        {"no port", R"("hs_url":"https://x/api","mqs_url":"x")"},
+        {"too long", R"("hs_url":"https://x/)" + std::string(200, 'a') + R"(","mqs_url":"x:1")"},
+        {"no certificate", R"("hs_url":"https://x/api","mqs_url":"x:1","ca":["aaaa"])"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        const std::string comma = c.members.empty() ? "" : ",";
+        ASSERT_EQ(cloud_.answer("url", R"({"h_url":"h","mq_url":"m")" + comma + c.members + "}"),
+                  0);
+        EXPECT_EQ(http_iot_dns_get_cloud_url(), -1);
+        EXPECT_EQ(get_gw_cntl()->gw_ai.hs_url, good);
+    }
+    ASSERT_EQ(cloud_.answer("url", ""), 0);
+    EXPECT_EQ(http_iot_dns_get_cloud_url(), 0);
 }
 
 TEST_F(CloudApi, ChecksCertificateAndHostName) {
@@ -190,6 +227,8 @@ TEST_F(CloudApi, DownloadsFilesInOrderWhateverHappens) {
     std::string digest;
     EXPECT_EQ(iot_httpc_download_file(cloud_.put_file("f", file), 5000, refuse, 0, "key", digest),
               -77);
+    EXPECT_EQ(iot_httpc_download_file(cloud_.url() + "/files/none", 0, refuse, 0, "key", digest),
+              -1);
 }
 
 }  // namespace

@@ -129,15 +129,11 @@ protected:
         JSON_PTR answer;
         if (ret == 0) ret = http_gw_active(answer);
         if (ret != 0) return ret;
-        const auto text = [&](const char* name) {
-            const char* value = cJSON_GetStringValue(cJSON_GetObjectItem(answer.get(), name));
-            return std::string(value ? value : "");
-        };
         return gw_cntl_update(
             [&](GW_CNTL_S& gw) {
-                gw.gw_if.id = text("devId");
-                gw.gw_ai.key = text("secKey");
-                gw.gw_ai.lckey = text("localKey");
+                gw.gw_if.id = json_string(answer.get(), "devId");
+                gw.gw_ai.key = json_string(answer.get(), "secKey");
+                gw.gw_ai.lckey = json_string(answer.get(), "localKey");
                 gw.gw_wsm.stat = GW_STAT_ACTIVE;
                 return 0;
             },
@@ -150,10 +146,7 @@ protected:
             const JSON_PTR dps(
                 cJSON_DetachItemFromObject(cJSON_GetObjectItem(message, "data"), "dps"));
             commands_.add();
-            char* text = cJSON_PrintUnformatted(dps.get());
-            const int ret = mqc_prot_data_rept(4, std::string(R"({"dps":)") + text + "}", 1, 5);
-            cJSON_free(text);
-            return ret;
+            return mqc_prot_data_rept(4, R"({"dps":)" + json_text(dps) + "}", 1, 5);
         });
     }
 

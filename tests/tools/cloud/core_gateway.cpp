@@ -19,11 +19,6 @@
 
 namespace {
 
-std::string text_of(const cJSON* object, const char* name) {
-    const char* text = cJSON_GetStringValue(cJSON_GetObjectItem(object, name));
-    return text ? text : "";
-}
-
 int load(const char* path) {
     (void)tal_log_create_manage_and_init(LOG_LEVEL_INFO, 1024, tkl_log_output);  // quiet otherwise
     if (const int ret = rori_load_config(path)) return ret;
@@ -32,8 +27,8 @@ int load(const char* path) {
     return gw_cntl_update([&](GW_CNTL_S& gw) {
         gw.is_init = true;
         gw.ext_stat = GW_EXT_NORMAL;
-        gw.gw_bi.uuid = text_of(config.root.get(), "uuid");
-        gw.gw_bi.auth_key = text_of(config.root.get(), "authkey");
+        gw.gw_bi.uuid = json_string(config.root.get(), "uuid");
+        gw.gw_bi.auth_key = json_string(config.root.get(), "authkey");
         gw.gw_if.pk = config.pid;
         gw.gw_if.pv = "2.3";
         gw.gw_if.swv = "1.0.0";
@@ -49,9 +44,9 @@ int activate(const std::string& text) {
     if (ret == 0) ret = http_gw_active(answer);
     if (ret != 0) return ret;
     return gw_cntl_update([&](GW_CNTL_S& gw) {
-        gw.gw_if.id = text_of(answer.get(), "devId");
-        gw.gw_ai.key = text_of(answer.get(), "secKey");
-        gw.gw_ai.lckey = text_of(answer.get(), "localKey");
+        gw.gw_if.id = json_string(answer.get(), "devId");
+        gw.gw_ai.key = json_string(answer.get(), "secKey");
+        gw.gw_ai.lckey = json_string(answer.get(), "localKey");
         gw.gw_wsm.stat = GW_STAT_ACTIVE;
         return 0;
     });
@@ -65,10 +60,7 @@ void join(const std::string& text) {
 
 int on_command(cJSON* message) {
     const cJSON* dps = cJSON_GetObjectItem(cJSON_GetObjectItem(message, "data"), "dps");
-    char* text = cJSON_PrintUnformatted(dps);
-    const int ret = mqc_prot_data_rept(4, std::string(R"({"dps":)") + text + "}", 1, 5);
-    cJSON_free(text);
-    return ret;
+    return mqc_prot_data_rept(4, R"({"dps":)" + json_text(dps) + "}", 1, 5);
 }
 
 }  // namespace
