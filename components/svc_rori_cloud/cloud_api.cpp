@@ -299,14 +299,12 @@ void cloud_urls_refresh() {
 int http_get_url_ca(JSON_PTR& result, std::string_view url) {
     std::string cloud;
     if (find_cloud(cloud) != OPRT_OK) return OPRT_COM_ERROR;
-    if (const size_t scheme = url.find("://"); scheme != std::string_view::npos)
-        url.remove_prefix(scheme + 3);
-    url = url.substr(0, url.find('/'));
-    const size_t colon = std::min(url.rfind(':'), url.size());
+    const std::string_view server = https_server_of(url);
+    const size_t colon = std::min(server.rfind(':'), server.size());
 
     Target target(cloud, "/ca");
-    target.add("host", url.substr(0, colon));
-    target.add("port", colon + 1 < url.size() ? url.substr(colon + 1) : "443");
+    target.add("host", server.substr(0, colon));
+    target.add("port", colon + 1 < server.size() ? server.substr(colon + 1) : "443");
     JSON_PTR answer;
     const int ret = ask_directory(target, answer);
     if (ret != OPRT_OK) return ret;

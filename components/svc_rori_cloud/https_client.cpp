@@ -52,23 +52,9 @@ void append(LIST_PTR& list, const std::string& text) {
     list.reset(longer);
 }
 
-// ---- URLs
-
-// Host and, when the URL names one, port.
-std::string authority(std::string_view url) {
-    const size_t begin = url.find("://");
-    if (begin != std::string_view::npos) url.remove_prefix(begin + 3);
-    return std::string(url.substr(0, url.find_first_of("/?#")));
-}
-
-std::string host_of(std::string_view url) {
-    const std::string name = authority(url);
-    return name.substr(0, name.rfind(':'));
-}
-
 // "host:port:address", as curl wants it; empty when no address is kept.
 std::string kept_address(const std::string& url) {
-    const std::string name = authority(url);
+    const std::string name(https_server_of(url));
     const size_t colon = name.rfind(':');
     const std::string port = colon == std::string::npos ? "443" : name.substr(colon + 1);
     STATE_S& st = state();
@@ -130,7 +116,7 @@ CURLcode perform(CURL* easy, const std::string& url, BAD_CERT_E bad_cert) {
     }
     if (code != CURLE_PEER_FAILED_VERIFICATION) return code;
 
-    std::string host = authority(url);
+    std::string host(https_server_of(url));
     // Dates are checked against the system clock, which may be what is wrong.
     PR_ERR("tls cert of %s refused, system time %lld", host.c_str(),
            static_cast<long long>(time(nullptr)));
@@ -192,8 +178,8 @@ int send(const HTTPS_REQUEST_S& request, bool is_file, HTTPS_ANSWER_S& answer) {
 
     const CURLcode code = perform(c, request.url, request.bad_cert);
     if (code != CURLE_OK) {
-        PR_ERR("https %s %s: %s", request.method.c_str(), authority(request.url).c_str(),
-               curl_easy_strerror(code));
+        PR_ERR("https %s %s: %s", request.method.c_str(),
+               std::string(https_server_of(request.url)).c_str(), curl_easy_strerror(code));
         return OPRT_COM_ERROR;
     }
     long status = 0;
@@ -344,6 +330,12 @@ private:
 
 }  // namespace
 
+std::string_view https_server_of(std::string_view url) {
+    const size_t scheme = url.find("://");
+    if (scheme != std::string_view::npos) url.remove_prefix(scheme + 3);
+    return url.substr(0, url.find_first_of("/?#"));
+}
+
 int https_send(const HTTPS_REQUEST_S& request, HTTPS_ANSWER_S& answer) {
     return send(request, false, answer);
 }
@@ -389,7 +381,10 @@ int iot_httpc_dns_cache_update() {
         {ai.h_url, ai.h_ip}, {ai.hs_url, ai.hs_ip}, {ai.mq_url, ai.mq_ip}, {ai.mqs_url, ai.mqs_ip}};
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
-    for (const auto& [url, ip] : pairs)
-        if (!url.empty() && !ip.empty()) st.ips[host_of(url)] = ip;
+    for (const auto& [url, ip] : pairs) {
+        const std::string_view server = https_server_of(url);
+        if (!url.empty() && !ip.empty())
+            st.ips[std::string(server.substr(0, server.rfind(':')))] = ip;
+    }
     return OPRT_OK;
 }

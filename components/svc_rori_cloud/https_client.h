@@ -34,6 +34,9 @@ struct HTTPS_ANSWER_S {
 int https_send(const HTTPS_REQUEST_S& request, HTTPS_ANSWER_S& answer);
 
 int https_get(std::string_view url, int& status, std::string& body);
+
+// Host and, when the URL names one, port. The URL may lack its scheme.
+std::string_view https_server_of(std::string_view url);
 int http_inf_put_file(std::string_view url, const std::vector<std::string>& headers,
                       std::string_view data, int& status);
 

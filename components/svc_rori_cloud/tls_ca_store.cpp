@@ -14,6 +14,7 @@
 #include "runtime/workq.h"
 #include "svc_rori_cloud/cloud_api.h"
 #include "svc_rori_cloud/cloud_trust.h"
+#include "svc_rori_cloud/https_client.h"
 
 namespace {
 
@@ -31,17 +32,10 @@ STATE_S& state() {
     return *st;
 }
 
-// Host and, when the URL names one, port.
-std::string_view authority(std::string_view url) {
-    const size_t scheme = url.find("://");
-    if (scheme != std::string_view::npos) url.remove_prefix(scheme + 3);
-    return url.substr(0, url.find_first_of("/?#"));
-}
-
 // Whole names are compared: "api.x.co" is not a part of the cloud "api.x.com".
 bool is_same_server(std::string_view url, std::string_view of_cloud) {
-    const std::string_view name = authority(url);
-    const std::string_view cloud = authority(of_cloud);
+    const std::string_view name = https_server_of(url);
+    const std::string_view cloud = https_server_of(of_cloud);
     return !name.empty() && (name == cloud || name == cloud.substr(0, cloud.rfind(':')));
 }
 
@@ -125,7 +119,7 @@ void renew() {
 int rori_iot_load_ca_for_url(SSL_CTX* ctx, std::string_view url) {
     if (!ctx || url.empty()) return OPRT_INVALID_PARM;
     if (is_cloud_url(url)) return OPRT_OK;
-    const std::string_view server = authority(url);
+    const std::string_view server = https_server_of(url);
     if (load_stored(ctx, server) == OPRT_OK) return OPRT_OK;
     fetch(server);
     return load_stored(ctx, server) == OPRT_OK ? OPRT_OK : OPRT_NOT_FOUND;
@@ -141,5 +135,5 @@ void tls_ca_expired(int flag, std::string_view url) {
     if (is_cloud_url(url))
         start_renewal(RENEW_DELAY_MS);
     else
-        fetch(authority(url));
+        fetch(https_server_of(url));
 }
