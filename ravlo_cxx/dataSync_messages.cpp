@@ -7,6 +7,8 @@
 // the message it answers.
 #include <algorithm>
 #include <cmath>
+#include <set>
+#include <string>
 
 #include "ravlo_cxx/console.h"
 #include "ravlo_cxx/dataSync.h"
@@ -129,9 +131,12 @@ std::string DataSync::message_cb(const std::string& message, int source) {
 std::string DataSync::answer_read(const cJSON* items, double answered, int source) {
     const JSON_PTR reply = new_message("rp", answered);
     cJSON* items_dat = cJSON_AddArrayToObject(reply.get(), "items_dat");
+    // Each value once: a peer that repeats a name could ask for more than fits
+    // into memory.
+    std::set<std::string> names;
     const cJSON* item = nullptr;
     cJSON_ArrayForEach(item, items) {
-        if (!cJSON_IsString(item)) continue;
+        if (!cJSON_IsString(item) || !names.insert(item->valuestring).second) continue;
         std::lock_guard lock(mtx_);
         read_cb(item->valuestring, source);
         if (JSON_PTR value = read(item->valuestring))

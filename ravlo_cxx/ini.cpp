@@ -6,8 +6,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
-#include <fstream>
-#include <iterator>
 #include <memory>
 #include <vector>
 
@@ -180,10 +178,16 @@ std::optional<CHANGE_S> plan(const LINES& lines, string_view section,
     return CHANGE_S{line, line + 1, key_line(*key, *value)};
 }
 
+using FILE_PTR = std::unique_ptr<FILE, decltype(&fclose)>;
+
 std::optional<std::string> read_file(const std::string& file) {
-    std::ifstream f(file, std::ios::binary);
+    const FILE_PTR f(fopen(file.c_str(), "re"), fclose);
     if (!f) return std::nullopt;
-    return std::string(std::istreambuf_iterator<char>(f), {});
+    std::string text;
+    char piece[4096];
+    while (const size_t got = fread(piece, 1, sizeof(piece), f.get())) text.append(piece, got);
+    if (ferror(f.get())) return std::nullopt;
+    return text;
 }
 
 std::optional<std::string> find_value(string_view section, string_view key,
@@ -206,7 +210,7 @@ std::string name_at(LINES::const_iterator begin, LINES::const_iterator end, LINE
 }
 
 bool write_and_sync(const std::string& file, const std::string& text, mode_t mode) {
-    const std::unique_ptr<FILE, decltype(&fclose)> f(fopen(file.c_str(), "w"), fclose);
+    const FILE_PTR f(fopen(file.c_str(), "we"), fclose);
     return f && fchmod(fileno(f.get()), mode) == 0 &&
            fwrite(text.data(), 1, text.size(), f.get()) == text.size() && fflush(f.get()) == 0 &&
            fsync(fileno(f.get())) == 0;

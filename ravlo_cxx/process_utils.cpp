@@ -114,6 +114,7 @@ pid_t Process_utils::start(const PROGRAM_S& program) {
     if (program.background) command += " &";
     fprintf(stderr, "Executing command: %s\n", command.c_str());
     console_line("\33[33;1m", __FILE__, __LINE__, "run", "RUN: %s", command.c_str());
+    close_files_on_exec();
     (void)!system(command.c_str());  // `pidof` tells whether it runs
     return pidof(program.path);
 }

@@ -1,6 +1,11 @@
 #include "ravlo_cxx/queue_utils.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <cstdio>
+#include <cstdlib>
+#include <filesystem>
 
 #include "ravlo_cxx/console.h"
 #include "ravlo_cxx/thread_queue.h"
@@ -52,8 +57,18 @@ int Queue_utils::receive(const std::string& name, void** out, int timeout_ms) {
 
 }  // namespace ravlo
 
+void close_files_on_exec() {
+    std::error_code error;  // without /proc all stays as it is
+    std::filesystem::directory_iterator file("/proc/self/fd", error), end;
+    for (; !error && file != end; file.increment(error)) {
+        const int fd = atoi(file->path().filename().c_str());
+        if (fd > STDERR_FILENO) (void)fcntl(fd, F_SETFD, FD_CLOEXEC);  // fails when just closed
+    }
+}
+
 int popen_read(const std::string& command, std::string& output) {
     output.clear();
+    close_files_on_exec();
     FILE* pipe = popen(command.c_str(), "re");
     if (!pipe) return -1;
     char piece[2048];

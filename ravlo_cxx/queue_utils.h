@@ -38,6 +38,11 @@ private:
 
 }  // namespace ravlo
 
+// Keeps this process's files and connections out of the programs that it starts
+// from now on. The MQTT library opens its sockets for all of them: one that runs
+// on would hold a connection long after it was closed here.
+void close_files_on_exec();
+
 // Runs a shell command and takes all that it prints. Returns 0 whatever its
 // exit status, or -1 when it can't be started. Build commands from the
 // program's own words only: the shell reads them.

@@ -40,6 +40,7 @@ STATE_S& state() {
 // ---- targets
 
 std::string escape(std::string_view text) {
+    if (text.empty()) return {};  // curl takes the length 0 for "up to the NUL"
     const std::unique_ptr<char, decltype(&curl_free)> out(
         curl_easy_escape(nullptr, text.data(), static_cast<int>(text.size())), curl_free);
     return out ? out.get() : "";

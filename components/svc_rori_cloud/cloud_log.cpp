@@ -7,7 +7,6 @@
 #include <deque>
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 #include <map>
 #include <mutex>
 #include <vector>
@@ -265,10 +264,13 @@ int cloud_operation_pull_log_enabled() {
 int rori_file_storage_upd_start(const std::string& path, int /*flag*/) {
     if (!get_mqc_conn_stat()) return OPRT_MQTT_OFFLINE;
     std::ifstream file(path, std::ios::binary);
-    if (!file) {
+    std::string data;
+    std::array<char, 4096> piece;
+    while (file.read(piece.data(), piece.size()) || file.gcount() > 0)
+        data.append(piece.data(), static_cast<size_t>(file.gcount()));
+    if (!file.eof()) {  // not opened, or not read to its end
         PR_ERR("read %s fail", path.c_str());
         return OPRT_COM_ERROR;
     }
-    const std::string data(std::istreambuf_iterator<char>(file), {});
     return upload(std::filesystem::path(path).filename(), data);
 }

@@ -259,7 +259,7 @@ TEST_F(DataSyncTest, AnswersMessages) {
         std::vector<std::string> told;
         bool accept = true;
     } cases[] = {
-        {R"({"name":"rd","seq":7,"items":["a","none",5]})",
+        {R"({"name":"rd","seq":7,"items":["a","none",5,"a"]})",
          R"({"name":"rp","seq":7,"appid":"XXX","items_dat":[{"a":1}]})",
          "1",
          {"read a", "read none"}},

@@ -161,3 +161,10 @@ TEST(Ini, KeepsTheFileWhenItCannotWrite) {
     EXPECT_EQ(now.st_mode & 0777, 0600u);
     EXPECT_FALSE(ini_puts("a", "k", "6", dir / "none/app.ini"));
 }
+
+TEST(Ini, FileThatFailsToReadHasNothing) {
+    const TempDir dir;
+    std::filesystem::create_directory(dir / "app.ini");  // opens, but gives no bytes
+    EXPECT_EQ(ini_gets("a", "k", "-", dir / "app.ini"), "-");
+    EXPECT_FALSE(ini_puts("a", "k", "1", dir / "app.ini"));
+}

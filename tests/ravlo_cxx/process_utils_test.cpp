@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -57,8 +58,14 @@ TEST_F(ProcessUtils, StartsWatchesAndStopsAProgram) {
     programs.run_die();
     EXPECT_EQ(Process_utils::pidof(name_), -1) << "never started";
 
+    int connection[2];
+    ASSERT_EQ(pipe(connection), 0);
     // On a busy machine the shell may still be about to start it.
     EXPECT_TRUE(eventually([&] { return programs.run(name_) == 1; }));
+    close(connection[1]);
+    pollfd peer{connection[0], POLLIN, 0};
+    EXPECT_EQ(poll(&peer, 1, 10'000), 1) << "the program holds our connection open";
+    close(connection[0]);
     const pid_t first = Process_utils::pidof(path_);
     EXPECT_GT(first, 0);
     EXPECT_TRUE(std::filesystem::exists(dir_ / "out"));

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <fstream>
-#include <iterator>
+#include <sstream>
 
 #include "svc_rori_cloud/cloud_cipher.h"
 
@@ -69,8 +69,9 @@ bool cloud_is_name(std::string_view name) {
 }
 
 std::string cloud_read_file(const std::string& path) {
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
+    std::ostringstream text;
+    text << std::ifstream(path, std::ios::binary).rdbuf();  // nothing of a folder
+    return text.str();
 }
 
 std::span<const uint8_t> cloud_bytes(const std::string& text) {

@@ -59,6 +59,7 @@ TEST_F(CloudLog, SendsTheLogsWhenTheCloudAsks) {
     EXPECT_TRUE(files.contains(lines));
     EXPECT_TRUE(files.contains("[zigbee]\n1 4 x\n"));
     EXPECT_EQ(rori_file_storage_upd_start(dir_ + "/none"), -1);
+    EXPECT_EQ(rori_file_storage_upd_start(dir_), -1) << "opens, but can't be read";
 }
 
 }  // namespace
