@@ -129,6 +129,13 @@ void receive(const MQTT_MESSAGE_S& message) {
 
 // ---- the session
 
+int with_client(void (MqttClient::*what)()) {
+    MqttClient* client = state().client;
+    if (!client) return OPRT_COM_ERROR;
+    (client->*what)();
+    return OPRT_OK;
+}
+
 // A refused login may mean that the cloud has removed the gateway. The answer
 // to any request tells.
 void ask_why_refused() {
@@ -182,6 +189,9 @@ void on_state(MQTT_STATE_E what, int failures) {
             return;
         case MQTT_STATE_E::BAD_CERT:
             cloud_urls_refresh();
+            // The answer may bring the new certificate. Try that once without delay.
+            if (failures == 1)
+                (void)tal_workq_schedule(WORKQ_SYSTEM, [] { with_client(&MqttClient::wake); });
             return;
         case MQTT_STATE_E::REFUSED:
             ask_why_refused();
@@ -201,13 +211,6 @@ void add_to_health(MqttClient& client) {
             (void)ty_publish_event("health.notify", const_cast<char*>("mqtt"));
         });
     if (ret < 0) state().in_health = false;  // the monitor has not started yet
-}
-
-int with_client(void (MqttClient::*what)()) {
-    MqttClient* client = state().client;
-    if (!client) return OPRT_COM_ERROR;
-    (client->*what)();
-    return OPRT_OK;
 }
 
 // ---- publishing

@@ -131,12 +131,14 @@ void on_subscription(CLOUD_STATE_S& st, const MQTT_MESSAGE_S& message) {
 
 // The MQTT library waits for its open connections with `poll`, a second at a
 // time, and looks at new ones in between: a connect takes up to two seconds. Who
-// runs gateways beside their cloud shall not wait that long. Callers ask again
-// when the time is over, so they may be told too early.
-extern "C" int poll(pollfd* fds, nfds_t count, int timeout_ms) {
-    constexpr int LIBRARY_MS = 1000;
+// runs gateways beside their cloud shall not wait that long, so this takes the
+// place of `poll`. The library is known by a flag that means nothing there, so
+// nobody else sets it.
+extern "C" int short_poll(pollfd* fds, nfds_t count, int timeout_ms) __asm__("poll");
+int short_poll(pollfd* fds, nfds_t count, int timeout_ms) {
     constexpr int SHORT_MS = 10;
-    if (timeout_ms == LIBRARY_MS) timeout_ms = SHORT_MS;
+    const bool is_library = count > 0 && (fds[0].events & POLLNVAL);
+    if (is_library) timeout_ms = std::min(timeout_ms, SHORT_MS);
     const timespec timeout = {timeout_ms / 1000, timeout_ms % 1000 * 1'000'000L};
     return ppoll(fds, count, timeout_ms < 0 ? nullptr : &timeout, nullptr);
 }

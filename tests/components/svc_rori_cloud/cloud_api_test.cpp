@@ -198,7 +198,8 @@ TEST_F(CloudApi, DownloadsFilesInOrderWhateverHappens) {
     } cases[] = {
         {"whole", {}, 300'000, 0},
         {"size unknown", {}, 0, 0},
-        {"cut, then no ranges", {.cuts = 1, .ranges = false}, 300'000, 0},
+        {"cut twice", {.cuts = 2}, 300'000, 0},
+        {"cut twice, no ranges", {.cuts = 2, .ranges = false}, 300'000, 0},
         {"other size", {}, 299'999, -1},
     };
     for (const auto& c : cases) {

@@ -82,6 +82,46 @@ TEST_F(MqcApp, HandsRequestsToTheirHandlers) {
     EXPECT_EQ(iot_mqc_app_register_cb(900, [](cJSON*) { return 0; }), -2);
 }
 
+// The gateway is its own neighbour here: it commands itself as another gateway
+// would, and listens to its reports like one.
+TEST_F(MqcApp, CommandsOtherGatewaysAndHearsThem) {
+    serve_commands();
+    join();
+    const std::string id = get_gw_dev_id();
+    const std::string topics[] = {"smart/mb/in/" + id};
+    Counter heard;
+    const auto hear = [&](std::string_view topic, std::string_view payload) {
+        EXPECT_EQ(topic, topics[0]);
+        EXPECT_TRUE(payload.starts_with("2.3"));
+        heard.add();
+    };
+    ASSERT_EQ(mqc_subscribe_multi_topics_ext(topics, hear, false), 0);
+    const auto other = [](std::string_view, std::string_view) { ADD_FAILURE(); };
+    ASSERT_EQ(mqc_subscribe_multi_topics_ext(topics, other, true), 0);  // keeps the first
+
+    const char* command = R"({"dps":{"1":true}})";
+    EXPECT_NE(gw_mq_ctrl_send(id, command), 0) << "nobody knows its key";
+    gw_mq_ctrl_reg_key_cb([&](std::string_view gw_id, std::string& key, std::string& version) {
+        key = get_gw_cntl()->gw_ai.lckey;
+        version = "2.3";
+        return gw_id == id ? 0 : -1;
+    });
+    EXPECT_EQ(gw_mq_ctrl_send("nobody", command), -1);
+    ASSERT_EQ(gw_mq_ctrl_send(id, command), 0);
+    EXPECT_TRUE(commands_.wait(1));
+    EXPECT_TRUE(heard.wait(1));
+
+    ASSERT_EQ(cloud_.broker_restart(), 0);
+    ASSERT_TRUE(connects_.wait(2));
+    ASSERT_EQ(cloud_.set("gw", 1, "false"), 0);
+    EXPECT_TRUE(heard.wait(2)) << "the subscription is renewed";
+
+    ASSERT_EQ(mqc_unsubscribe_multi_topics_ext(topics), 0);
+    ASSERT_EQ(cloud_.set("gw", 1, "true"), 0);
+    EXPECT_TRUE(cloud_.wait_report("gw", 1));
+    EXPECT_FALSE(heard.wait(3, 100));
+}
+
 TEST_F(MqcApp, RefusesWhatIsNotMeantForItNow) {
     serve_commands();
     join();
