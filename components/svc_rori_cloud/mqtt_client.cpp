@@ -42,7 +42,6 @@ constexpr uint16_t QUEUE_SIZE = 2'000;
 constexpr int64_t DELAY_FIRST_MS = 1'000;
 constexpr int64_t DELAY_MAX_MS = 60'000;
 constexpr int64_t SHORT_SESSION_MS = 5'000;
-constexpr int64_t LONG_SESSION_MS = 60'000;
 // For the library to tell what came of a connect, subscribe or disconnect. It
 // gives up by itself long before, but has been seen to forget whom to tell.
 constexpr int64_t ANSWER_MS = 90'000;
@@ -464,7 +463,7 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
             session = nullptr;
         }
         const int64_t lasted_ms = plat_now_ms() - up_since_ms;
-        if (lasted_ms >= LONG_SESSION_MS) delay_ms = DELAY_FIRST_MS;
+        if (lasted_ms >= std::max(delay_ms, SHORT_SESSION_MS)) delay_ms = DELAY_FIRST_MS;
         // Two devices with one identity would throw each other out without pause.
         wait_until_ms = 0;
         if (!drop && wanted && lasted_ms < SHORT_SESSION_MS) wait_longer();

@@ -2,11 +2,25 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <chrono>
 #include <thread>
 
 #include "runtime/plat_clock.h"
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "test_gateway.h"
+
+namespace {
+
+std::atomic<int64_t> skipped_ms = 0;
+
+}  // namespace
+
+int64_t plat_now_ms() {
+    using std::chrono::milliseconds;
+    const auto now = std::chrono::steady_clock::now().time_since_epoch();
+    return std::chrono::duration_cast<milliseconds>(now).count() + skipped_ms;
+}
 
 namespace {
 
@@ -149,6 +163,28 @@ TEST_F(MqttClientTest, ComesBackWithItsSubscriptions) {
     client.stop();
     ASSERT_TRUE(seen(MQTT_STATE_E::DOWN).wait(3));
     EXPECT_FALSE(client.is_up());
+}
+
+TEST_F(MqttClientTest, ComesBackSoonAfterALossNowAndThen) {
+    constexpr int FAILURES = 4;  // the next wait would be 16 s
+    MqttClient client("test", login(), count());
+    cloud_.broker_stop();
+    client.start();
+    for (int i = 1; i < FAILURES; i++) {
+        ASSERT_TRUE(seen(MQTT_STATE_E::FAILED).wait(i));
+        client.wake();
+    }
+    ASSERT_TRUE(seen(MQTT_STATE_E::FAILED).wait(FAILURES));
+    ASSERT_EQ(cloud_.broker_restart(), 0);
+    client.wake();
+    ASSERT_TRUE(seen(MQTT_STATE_E::UP).wait(1));
+
+    skipped_ms += 45'000;  // while it is up
+    const int before = seen(MQTT_STATE_E::FAILED).count();
+    cloud_.broker_stop();
+    ASSERT_TRUE(seen(MQTT_STATE_E::FAILED).wait(before + 1));
+    ASSERT_EQ(cloud_.broker_restart(), 0);
+    EXPECT_TRUE(seen(MQTT_STATE_E::UP).wait(2));
 }
 
 // Nothing tells that the network is dead but the silence. Several clients, since
