@@ -25,6 +25,9 @@ using namespace std::chrono_literals;
 
 constexpr int READY_TRIES = 1000;
 constexpr auto READY_PAUSE = 10ms;
+constexpr int RELOAD_TRIES = 400;
+constexpr int SIGNAL_TRIES = 10;  // between two signals
+constexpr auto RELOAD_PAUSE = 5ms;
 constexpr auto RESPAWN_PAUSE = 200ms;
 
 // Below the ports that the kernel gives to outgoing connections.
@@ -107,6 +110,7 @@ void write_config(const std::string& dir, const std::string& address, uint16_t p
                                         << "log_type error\n"
                                         << "log_type warning\n"
                                         << "log_type notice\n"
+                                        << "log_type information\n"  // tells of reloads
                                         << "log_type subscribe\n";
 }
 
@@ -180,8 +184,21 @@ void CloudBroker::freeze(bool frozen) {
     signal(frozen ? SIGSTOP : SIGCONT);
 }
 
+// It forgets a signal that comes while it still reads for the one before.
 void CloudBroker::reload() {
-    signal(SIGHUP);
+    const int before = count_reloads();
+    for (int i = 0; i < RELOAD_TRIES && count_reloads() == before; i++) {
+        if (i % SIGNAL_TRIES == 0) signal(SIGHUP);
+        std::this_thread::sleep_for(RELOAD_PAUSE);
+    }
+}
+
+int CloudBroker::count_reloads() const {
+    std::ifstream log(dir_ + "/broker.log");
+    int count = 0;
+    for (std::string line; std::getline(log, line);)
+        if (line.ends_with("Reloading config.")) count++;
+    return count;
 }
 
 void CloudBroker::signal(int number) {

@@ -51,13 +51,14 @@ public:
     int restart();             // drops every session; also after `halt`
     void halt();               // no broker until `restart`
     void freeze(bool frozen);  // it keeps its connections and moves nothing
-    // Reads the logins again. Only once it has served a client: before that,
-    // the signal would end it.
+    // Makes it read the logins again. Only once it has served a client: before
+    // that, the signal would end it.
     void reload();
 
 private:
     void guard();
     pid_t spawn() const;
+    int count_reloads() const;
     int wait_ready() const;
     void signal(int number);
 
