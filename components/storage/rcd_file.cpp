@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <limits>
+#include <set>
 #include <utility>
 
 #include "runtime/tal_log.h"
@@ -66,7 +67,7 @@ const RCD_INFO_S* find_sound(const RCD_IMAGE_S& image, const RCD_INFO_S& lost) {
     const std::string_view key = lost.key;
     if (key.empty()) return nullptr;
     for (const auto& rcd : image.rcds)
-        if (rcd.valid && is_sound(image, rcd) && key == rcd.key) return &rcd;
+        if (rcd.valid && key == rcd.key && is_sound(image, rcd)) return &rcd;
     return nullptr;
 }
 
@@ -133,9 +134,12 @@ bool rcd_image_key_fits(const RCD_IMAGE_S& image, const STORE_KEY& key) {
 }
 
 void rcd_image_mend(RCD_IMAGE_S& image, const RCD_IMAGE_S& spare) {
+    // A file made to harm has one key in all its records: a large value would
+    // come back for each of them.
+    std::set<std::string> mended;
     for (auto& rcd : image.rcds) {
         if (!rcd.valid || is_sound(image, rcd)) continue;
-        const RCD_INFO_S* good = find_sound(spare, rcd);
+        const RCD_INFO_S* good = mended.insert(rcd.key).second ? find_sound(spare, rcd) : nullptr;
         PR_ERR("[ty_rcd] key[%s] data crc32 check fails, %s", rcd.key,
                good ? "taken from the backup" : "lost");
         if (!good) {

@@ -300,8 +300,7 @@ int on_stop(const LOG_PEER_S&, const cJSON*) {
     return 0;
 }
 
-// --- registration
-// -----------------------------------------------------------------------------------
+// --- registration -----------------------------------------------------------------------
 
 struct REQUEST_S {
     const char* name;
@@ -334,8 +333,7 @@ int listen_to_cloud(void*) {
     return 0;
 }
 
-// --- the cloud learns that there is a log
-// ----------------------------------------------------------------
+// --- the cloud learns that there is a log -----------------------------------------------
 
 void tell_support() {
     constexpr int CLOUD_CONNECTED = 2;

@@ -179,8 +179,7 @@ NOTES(subdev_sto_old_type_upgrade)
 NOTES(gw_subdev_sigmesh_sync)
 NOTES(gw_subdev_sigmesh_cfg_save)
 
-// --- the cloud connection
-// ---------------------------------------------------------------------------
+// --- the cloud connection ---------------------------------------------------------------
 
 NOTES(mqc_app_init)
 void mqc_app_reg_permit_conn_cb(std::function<int()>) {}

@@ -383,6 +383,28 @@ TEST_F(RcdTableTest, SurvivesFilesMadeToHarm) {
     }
 }
 
+TEST_F(RcdTableTest, MendsAKeyOnlyOnce) {
+    ext.need_backup = true;
+    const std::string large(100'000, 'x');
+    const TABLE table = open(200'000);
+    EXPECT_EQ(table->write("a", large), 0);
+    EXPECT_EQ(table->backup(), 0);
+
+    std::string file = file_text(db);
+    META_DATA_S hd = header();
+    hd.rcd_cnt = hd.rcd_max;
+    std::memcpy(&file[0], &hd, sizeof hd);
+    for (uint32_t i = 0; i < hd.rcd_cnt; ++i) {
+        RCD_INFO_S rcd{.offset = hd.metadata_size + i, .len = 1, .key = "a", .valid = 1};
+        std::memcpy(&file[sizeof hd + i * sizeof rcd], &rcd, sizeof rcd);
+    }
+    hd.crc32 = uni_crc32(bytes_of(file).subspan(4, hd.metadata_size - 4));
+    std::memcpy(&file[0], &hd.crc32, sizeof hd.crc32);
+    put_file(db, file);
+    EXPECT_EQ(values(*open(200'000)), (VALUES{{"a", large}}));
+    EXPECT_LT(file_text(db).size(), 2 * file.size());
+}
+
 TEST_F(RcdTableTest, BringsNoFileBackThatWasRemovedFromOutside) {
     const TABLE table = open();
     write_all(*table, {{"a", "one"}});
