@@ -124,6 +124,7 @@ int rori_iot_init(const std::string& storage_path, const std::optional<RORI_INIT
         PR_WARN("storage path %s has no / at its end", storage_path.c_str());
 
     const STEP_S steps[] = {
+        {"rori_os_adapter_init err", rori_os_adapter_init},
         {"rori base utilities init err", rori_base_utilities_init},
         {"subscribe db.init err",
          [] {

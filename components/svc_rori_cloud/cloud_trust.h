@@ -44,6 +44,11 @@ int rori_tls_register_constant(std::string_view uuid, std::string_view auth_key,
                                std::string_view psk_key);
 TLS_IDENTITY_S rori_tls_identity();
 
+// The first step of the core's start; nothing to do on Linux.
+inline int rori_os_adapter_init() {
+    return 0;
+}
+
 // Nothing to do: certificates are always checked, and fetched when missing.
 inline void rori_tls_set_cert_loaded(int /*loaded*/) {}
 inline int cloud_operation_require_ca(std::string_view /*host*/, int /*flag*/) {
