@@ -324,9 +324,9 @@ void sf_gw_dev_cmd_proc(DP_CMD_TYPE_E from, cJSON* root) {
 std::vector<uint8_t> dpids_of(const cJSON* array) {
     std::vector<uint8_t> dpids;
     const cJSON* item = nullptr;
-    cJSON_ArrayForEach(
-        item, array) if (cJSON_IsNumber(item) && item->valueint > 0 && item->valueint <= UINT8_MAX)
-        dpids.push_back(uint8_t(item->valueint));
+    cJSON_ArrayForEach(item, array)
+        if (cJSON_IsNumber(item) && item->valueint > 0 && item->valueint <= UINT8_MAX)
+            dpids.push_back(uint8_t(item->valueint));
     return dpids;
 }
 
@@ -356,7 +356,8 @@ int sf_handle_dp_query(DP_CMD_TYPE_E source, const cJSON* dev_ids, const cJSON* 
     };
     if (cJSON_IsArray(dev_ids)) {
         const cJSON* id = nullptr;
-        cJSON_ArrayForEach(id, dev_ids) if (cJSON_IsString(id)) ask(id->valuestring);
+        cJSON_ArrayForEach(id, dev_ids)
+            if (cJSON_IsString(id)) ask(id->valuestring);
         return 0;
     }
     if (!gw->dev_cntl) {

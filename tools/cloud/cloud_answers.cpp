@@ -217,8 +217,8 @@ CLOUD_ANSWER_S on_reset(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CAL
 
 CLOUD_ANSWER_S on_meta(CLOUD_HOME_S& home, CLOUD_GATEWAY_S&, const CLOUD_CALL_S& call) {
     const cJSON* meta = nullptr;
-    cJSON_ArrayForEach(meta, cJSON_GetObjectItem(call.body, "metas")) home.metas[meta->string] =
-        json_text(meta);
+    cJSON_ArrayForEach(meta, cJSON_GetObjectItem(call.body, "metas"))
+        home.metas[meta->string] = json_text(meta);
     return {"true", ""};
 }
 

@@ -49,8 +49,8 @@ CLOUD_DEVICE_S read_device(const cJSON* item) {
     device.gw = json_string(item, "gw");
     device.schema_id = json_string(item, "schemaId");
     const cJSON* dp = nullptr;
-    cJSON_ArrayForEach(dp, cJSON_GetObjectItem(item, "dps")) device.dps[atoi(dp->string)] =
-        json_text(dp);
+    cJSON_ArrayForEach(dp, cJSON_GetObjectItem(item, "dps"))
+        device.dps[atoi(dp->string)] = json_text(dp);
     return device;
 }
 
@@ -123,8 +123,8 @@ int cloud_home_parse(const std::string& text, CLOUD_HOME_S& home) {
     read.timers_changed = static_cast<int64_t>(number(timers, "lastFetchTime"));
     if (const cJSON* list = cJSON_GetObjectItem(timers, "list"); cJSON_IsArray(list))
         read.timers = json_text(list);
-    cJSON_ArrayForEach(item, cJSON_GetObjectItem(root.get(), "metas")) read.metas[item->string] =
-        json_text(item);
+    cJSON_ArrayForEach(item, cJSON_GetObjectItem(root.get(), "metas"))
+        read.metas[item->string] = json_text(item);
     home = std::move(read);
     return 0;
 }

@@ -47,10 +47,8 @@ bool is_current(DEV_CNTL_S& lamp, std::string_view json) {
     const JSON_PTR root(cJSON_ParseWithLength(json.data(), json.size()));
     std::lock_guard lock(lamp.mtx);
     const cJSON* dp = nullptr;
-    cJSON_ArrayForEach(
-        dp, cJSON_GetObjectItem(
-                root.get(), "dps")) if (lamp.find(dp_id_parse(dp->string))->prop.prop_value.value !=
-                                        dp->valueint) return false;
+    cJSON_ArrayForEach(dp, cJSON_GetObjectItem(root.get(), "dps"))
+        if (lamp.find(dp_id_parse(dp->string))->prop.prop_value.value != dp->valueint) return false;
     return true;
 }
 
