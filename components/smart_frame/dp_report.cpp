@@ -385,6 +385,10 @@ SF_DP_REPT_S objects(DP_REPT_TYPE_E type, std::string_view dev_id, std::span<con
     return report;
 }
 
+int sync_after(const char* event) {
+    return ty_subscribe_event(event, "dp", [](void*) { return sf_start_dp_sync(); });
+}
+
 int start_engine() {
     const struct {
         const char* what;
@@ -396,10 +400,9 @@ int start_engine() {
         {"dp_reliable_init", dp_reliable_init},
         {"dp command", [] { return iot_mqc_app_register_cb(PRO_DP_CMD, mqc_dp_cmd_cb); }},
         {"dp query", [] { return iot_mqc_app_register_cb(PRO_DP_QUERY, mqc_dp_query_cb); }},
-        {"mqtt.con",
-         [] {
-             return ty_subscribe_event("mqtt.con", "dp", [](void*) { return sf_start_dp_sync(); });
-         }},
+        {"mqtt.con", [] { return sync_after("mqtt.con"); }},
+        // The session outlives a cable that is out for a moment; reports don't.
+        {"link.up", [] { return sync_after("link.up"); }},
     };
     for (const auto& step : STEPS) {
         const int ret = step.start();

@@ -1,5 +1,5 @@
-// DP sync: after a connect and after a failed report, sends the cloud all values
-// that it hasn't confirmed.
+// DP sync: after a connect, after the network's return and after a failed report,
+// sends the cloud all values that it hasn't confirmed.
 //
 // A device's message holds some 300 characters; what doesn't fit follows two
 // seconds later, and so do the values of a device that the cloud doesn't know

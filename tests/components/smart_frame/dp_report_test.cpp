@@ -7,6 +7,7 @@
 
 #include "components/smart_frame/engine_world.h"
 #include "gw_cntl/gw_cntl.h"
+#include "runtime/event_bus.h"
 #include "runtime/json_ptr.h"
 #include "runtime/sw_timer.h"
 #include "runtime/uni_time.h"
@@ -385,6 +386,18 @@ TEST_F(DpSync, SendsAValueThatCameWhileTheCloudWasComingBack) {
     EXPECT_EQ(report({on(true)}), DP_NO_CHANNEL);
     run(5, 1);
     EXPECT_THAT(sent(), SizeIs(1));
+}
+
+// The session with the cloud outlives a cable that is out for a moment.
+TEST_F(DpSync, FollowsTheReturnOfTheNetwork) {
+    run(5, 1);  // the sync of the first connect
+    world().cloud_up = 0;
+    EXPECT_EQ(report({on(true)}), DP_NO_CHANNEL);
+    world().cloud_up = 1;
+    ty_publish_event("link.up");
+    run(5, 1);
+    EXPECT_THAT(sent(), SizeIs(1));
+    EXPECT_EQ(stat(1), PV_CONFIRMED);
 }
 
 TEST_F(DpSync, LeavesOutWhatIsOnItsWayThreeTimes) {
