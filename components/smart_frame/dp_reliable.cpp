@@ -21,14 +21,22 @@ constexpr int64_t SLOW_MS = 10000;
 constexpr uint32_t REPEATS_MAX = 5;
 
 struct STATE_S {
-    std::atomic<bool> pending = false;  // some device has a command that waits
-    std::atomic<bool> queued = false;   // a check waits in the queue
+    std::atomic<bool> pending = false;  // some device has a command that waits for a check
+    TIMER_ID timer = 0;                 // of that check; set once, before the first command
 };
 
 // Never destroyed: threads may still use it while the process exits.
 STATE_S& state() {
     static auto* st = new STATE_S;
     return *st;
+}
+
+// Called with a device's mutex held; the timers' own lock is a leaf. Most of the
+// time nothing waits, and the timer rests.
+void check_later() {
+    STATE_S& st = state();
+    if (st.pending.exchange(true)) return;
+    (void)sys_start_timer(st.timer, TICK_MS, TIMER_ONCE);  // it exists
 }
 
 // What a check found out about one DP, to act on without the device's mutex.
@@ -95,7 +103,7 @@ void check_device(DEV_CNTL_S& dev, const SF_SUBDEV_OPS_S& ops) {
         }
         dev.reliable_pending = waits;
     }
-    if (dev.reliable_pending) state().pending = true;
+    if (dev.reliable_pending) check_later();
     for (const FOUND_S& f : found) {
         if (f.is_taken)
             PR_DEBUG("re_id:%s, dpid:%d, rept_num:%u.", dev.id.c_str(), f.dpid,
@@ -105,15 +113,9 @@ void check_device(DEV_CNTL_S& dev, const SF_SUBDEV_OPS_S& ops) {
     }
 }
 
-// At most one check waits, also while the queue is held up for long.
 void tick() {
-    STATE_S& st = state();
-    if (!st.pending || st.queued.exchange(true)) return;
-    const int ret = tal_workq_schedule(WORKQ_HIGHPRI, [&st] {
-        st.queued = false;
-        dp_reliable_check();
-    });
-    if (ret != 0) st.queued = false;
+    if (tal_workq_schedule(WORKQ_HIGHPRI, dp_reliable_check) != 0)
+        (void)sys_start_timer(state().timer, TICK_MS, TIMER_ONCE);  // the queue is full
 }
 
 }  // namespace
@@ -127,7 +129,7 @@ void dp_reliable_mark(DEV_CNTL_S& dev, DP_CNTL_S& dp, const OBJ_DP_S& value, boo
     dp.send_ms = now_ms;
     dp.send_count = 0;
     dev.reliable_pending = true;
-    state().pending = true;
+    check_later();
 }
 
 // The check may come seconds later, when somebody has switched the device by hand
@@ -149,9 +151,9 @@ bool dp_reliable_is_taken(const DP_CNTL_S& dp) {
 }
 
 void dp_reliable_check() {
+    state().pending = false;
     const auto ops = sf_get_subdev_ops();
     if (!ops) return;
-    state().pending = false;
     std::vector<std::shared_ptr<DEV_CNTL_S>> waiting;
     ops->traverse([&](const std::shared_ptr<DEV_CNTL_S>& dev) {
         if (dev->reliable_pending) waiting.push_back(dev);
@@ -160,7 +162,5 @@ void dp_reliable_check() {
 }
 
 int dp_reliable_init() {
-    TIMER_ID timer = 0;
-    const int ret = sys_add_timer(tick, timer);
-    return ret != 0 ? ret : sys_start_timer(timer, TICK_MS, TIMER_CYCLE);
+    return sys_add_timer(tick, state().timer);
 }

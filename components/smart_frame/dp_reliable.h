@@ -20,7 +20,8 @@ void dp_reliable_mark(DEV_CNTL_S& dev, DP_CNTL_S& dp, const OBJ_DP_S& value, boo
 void dp_reliable_report(DP_CNTL_S& dp, const OBJ_DP_S& value, int64_t now_ms);
 bool dp_reliable_is_taken(const DP_CNTL_S& dp);
 
-// Looks after the commands that wait, every 200 ms on "wq_highpri".
+// Looks after the commands that wait: as long as there are any, every 200 ms on
+// "wq_highpri".
 void dp_reliable_check();
 
-int dp_reliable_init();  // starts the timer; by sf_init
+int dp_reliable_init();  // by sf_init

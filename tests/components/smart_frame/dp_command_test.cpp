@@ -4,6 +4,7 @@
 
 #include "components/smart_frame/engine_world.h"
 #include "gw_cntl/gw_cntl.h"
+#include "runtime/sw_timer.h"
 #include "smart_frame/dp_reliable.h"
 #include "smart_frame/dp_report.h"
 
@@ -246,6 +247,12 @@ TEST_F(DpReliable, RepeatsFiveTimesThenGivesUp) {
     EXPECT_EQ(sf_dp_cmd_is_current(same.get()), 0);  // no value is known yet
     EXPECT_THAT(watch(100'000), ElementsAre(1000, 2000, 12200, 22400, 32600));
     EXPECT_FALSE(lamp_->reliable_pending);
+}
+
+TEST_F(DpReliable, WakesOnlyForACommand) {
+    const int others = tal_sw_timer_get_num();
+    command(R"("dps":{"1":true})");
+    EXPECT_EQ(tal_sw_timer_get_num(), others + 1);
 }
 
 TEST_F(DpReliable, StopsWhenTheDeviceReportsTheValue) {
