@@ -462,11 +462,11 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
             const std::lock_guard lock(mtx);
             session = nullptr;
         }
-        const int64_t lasted_ms = plat_now_ms() - up_since_ms;
-        if (lasted_ms >= std::max(delay_ms, SHORT_SESSION_MS)) delay_ms = DELAY_FIRST_MS;
+        const bool was_short = plat_now_ms() - up_since_ms < SHORT_SESSION_MS;
+        if (!was_short) delay_ms = DELAY_FIRST_MS;
         // Two devices with one identity would throw each other out without pause.
         wait_until_ms = 0;
-        if (!drop && wanted && lasted_ms < SHORT_SESSION_MS) wait_longer();
+        if (!drop && wanted && was_short) wait_longer();
         tell(MQTT_STATE_E::DOWN, 0);
     }
 

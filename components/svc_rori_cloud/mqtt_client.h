@@ -15,9 +15,9 @@
 // name are always checked.
 //
 // The wait grows with each failure, up to a quarter longer at random, and begins
-// at 1 s again once a session has lasted longer than the next wait: a network that
-// is away for a moment now and then mustn't cost a minute each time. A connect that
-// `reconnect` or `wake` finds under way is repeated at once when it fails.
+// at 1 s again after a session of at least 5 s: brokers that come back after an
+// outage often go once more. A connect that `reconnect` or `wake` finds under way
+// is repeated at once when it fails.
 //
 // Callbacks run one at a time on the client's queue `name`, except the ends of
 // publishes: those run on `name`_ack, so that a callback may wait for them.

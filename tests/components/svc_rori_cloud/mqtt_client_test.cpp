@@ -179,7 +179,7 @@ TEST_F(MqttClientTest, ComesBackSoonAfterALossNowAndThen) {
     client.wake();
     ASSERT_TRUE(seen(MQTT_STATE_E::UP).wait(1));
 
-    skipped_ms += 45'000;  // while it is up
+    skipped_ms += 5'000;  // while it is up
     const int before = seen(MQTT_STATE_E::FAILED).count();
     cloud_.broker_stop();
     ASSERT_TRUE(seen(MQTT_STATE_E::FAILED).wait(before + 1));
