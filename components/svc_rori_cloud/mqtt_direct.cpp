@@ -97,6 +97,18 @@ MqttClient& client() {
     return *made;
 }
 
+// Both events do nothing to a stopped client. Subscribing again does nothing either.
+void follow_network() {
+    (void)ty_subscribe_event("link.switch", "mqc_direct", [](void*) {  // can't fail, as the next
+        client().reconnect();
+        return OPRT_OK;
+    });
+    (void)ty_subscribe_event("link.up", "mqc_direct", [](void*) {
+        client().wake();
+        return OPRT_OK;
+    });
+}
+
 // With the lock held.
 void connect(STATE_S& st) {
     const std::string topic = TOPIC + get_gw_cntl()->gw_bi.uuid;
@@ -132,6 +144,7 @@ int rori_svc_mqtt_direct_start() {
     }
     const int ret = http_iot_dns_get_cloud_url();
     MqttClient& made = client();
+    follow_network();
     const std::lock_guard lock(st.mtx);
     st.client = &made;
     if (st.present != mine) return ret;  // stopped meanwhile, perhaps started anew

@@ -52,6 +52,24 @@ TEST_F(MqcApp, JoinsAHomeAndDoesWhatItIsTold) {
     ASSERT_TRUE(connects_.wait(3));
 }
 
+// A session over the link before would be noticed to be dead after a minute.
+TEST_F(MqcApp, ConnectsAnewOverAnotherLink) {
+    Counter direct;
+    ty_subscribe_event("mqtt.dir.con", "test", [&](void*) {
+        direct.add();
+        return 0;
+    });
+    ASSERT_EQ(rori_svc_mqtt_direct_start(), 0);
+    ASSERT_TRUE(direct.wait(1));
+    ty_publish_event("link.switch");
+    EXPECT_TRUE(direct.wait(2));
+    ty_unsubscribe_event("mqtt.dir.con", "test");
+
+    join();
+    ty_publish_event("link.switch");
+    EXPECT_TRUE(connects_.wait(2));
+}
+
 TEST_F(MqcApp, HandsRequestsToTheirHandlers) {
     Counter asked;
     const auto handler = [&](cJSON* request) {
