@@ -3,6 +3,7 @@
 #include <csignal>
 #include <cstdint>
 #include <mutex>
+#include <utility>
 
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
@@ -35,11 +36,13 @@ constexpr uint32_t LOG_SEQ_RECORDS = 42;
 struct STATE_S {
     std::mutex mtx;  // guards everything below
     GW_MGR_HOOKS_S hooks;
+    uint8_t stat_at_start = GW_STAT_FACTORY;  // activation state at "dev.init"
     bool initialised = false;
     bool running = false;   // "dev.run" came
     bool services = false;  // the local services have started
     bool connected = false;
-    uint8_t stat_at_start = GW_STAT_FACTORY;  // activation state at "dev.init"
+    bool news = false;     // about `connected`, for the services
+    bool telling = false;  // some thread tells them
 };
 
 STATE_S& state() {
@@ -114,17 +117,37 @@ void sync_with_cloud() {
     LOG_CALL(home_security_init());
 }
 
-// The cloud may connect while the services start: then the end of that step
-// calls sync_with_cloud, else this handler does.
-bool note_connection(bool connected) {
+// They hear one word at a time, and the last one is true: the cloud may come and
+// go while they start or while another thread still tells them.
+void tell_services() {
     STATE_S& st = state();
-    const std::lock_guard lock(st.mtx);
-    st.connected = connected;
-    return st.services;
+    std::unique_lock lock(st.mtx);
+    if (!st.services || st.telling) return;
+    st.telling = true;
+    while (std::exchange(st.news, false)) {
+        const bool connected = st.connected;
+        lock.unlock();
+        if (connected)
+            sync_with_cloud();
+        else
+            LOG_CALL(lan_scene_linkage_master_stat_cb(0));
+        lock.lock();
+    }
+    st.telling = false;
+}
+
+void note_connection(bool connected) {
+    {
+        STATE_S& st = state();
+        const std::lock_guard lock(st.mtx);
+        st.connected = connected;
+        st.news = true;
+    }
+    tell_services();
 }
 
 int on_connect(void*) {
-    if (note_connection(true)) sync_with_cloud();
+    note_connection(true);
     // They log their failures; a wired gateway has no Wi-Fi channel, for instance.
     (void)gw_info_report_lan_ip();
     (void)gw_info_report_wifi_channel();
@@ -133,14 +156,18 @@ int on_connect(void*) {
 }
 
 int on_disconnect(void*) {
-    return note_connection(false) ? lan_scene_linkage_master_stat_cb(0) : OPRT_OK;
+    note_connection(false);
+    return OPRT_OK;
 }
 
-bool services_started() {
-    STATE_S& st = state();
-    const std::lock_guard lock(st.mtx);
-    st.services = true;
-    return st.connected;
+void services_started() {
+    {
+        STATE_S& st = state();
+        const std::lock_guard lock(st.mtx);
+        st.services = true;
+        st.news = st.connected;  // that the cloud is away is what they expect
+    }
+    tell_services();
 }
 
 // --- the two steps of the start ------------------------------------------------------------------
@@ -205,7 +232,7 @@ int on_run(void*) {
         LOG_CALL(mqc_app_quit());
     }
     if (const int ret = start_services(); ret != OPRT_OK) return ret;
-    if (services_started()) sync_with_cloud();
+    services_started();
     return ty_publish_event(GW_EVT_GW_BASE_RUN, nullptr);
 }
 

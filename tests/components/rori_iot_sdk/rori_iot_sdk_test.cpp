@@ -67,8 +67,9 @@ const NOTES_S RUN = {"mqtt start",
                      "home_security_init",
                      "gw_subdev_active"};
 const NOTES_S CONNECTED = {
-    "scene_linkage_update_from_server", "lan_scene_linkage_master_stat_cb", "gw_subdev_on_mq_con",
-    "group_scene_query_delay_start",    "group_scene_relation_query_start", "home_security_init"};
+    "scene_linkage_update_from_server", "lan_scene_linkage_master_stat_cb 1", "gw_subdev_on_mq_con",
+    "group_scene_query_delay_start",    "group_scene_relation_query_start",   "home_security_init"};
+const NOTES_S LOST = {"lan_scene_linkage_master_stat_cb 0"};
 const NOTES_S DONE = {"event gw.base.run"};
 
 void go_home() {
@@ -128,7 +129,7 @@ TEST(Sdk, SyncsWithTheCloudWhenItsServicesRun) {
         publish("mqtt.con");
         EXPECT_THAT(take_ordered_notes(), ElementsAreArray(CONNECTED));
         publish("mqtt.disc");
-        EXPECT_THAT(take_ordered_notes(), ElementsAreArray({"lan_scene_linkage_master_stat_cb"}));
+        EXPECT_THAT(take_ordered_notes(), ElementsAreArray(LOST));
     });
     const auto end_of_start = [&](const std::function<void()>& on_mqtt_start) {
         world.on_mqtt_start = on_mqtt_start;
@@ -147,6 +148,15 @@ TEST(Sdk, SyncsWithTheCloudWhenItsServicesRun) {
                         publish("mqtt.disc");
                     }),
                     ElementsAreArray(all({RUN, DONE})));
+    });
+    in_process([&] {  // each word has its turn, and the last one is true
+        sdk_world.during_sync = [] {
+            publish("mqtt.disc");
+            publish("mqtt.con");
+            publish("mqtt.disc");
+        };
+        EXPECT_THAT(end_of_start([] { publish("mqtt.con"); }),
+                    ElementsAreArray(all({RUN, CONNECTED, LOST, DONE})));
     });
 }
 

@@ -1,6 +1,7 @@
 #include "components/rori_iot_sdk/sdk_world.h"
 
 #include <future>
+#include <utility>
 
 #include "rori_iot_sdk/rori_iot_sdk.h"
 #include "rori_iot_sdk/sdk_handlers.h"
@@ -58,11 +59,18 @@ NOTES(group_scene_relation_query_start)
 NOTES(group_scene_data_clear)
 void scene_linkage_set_init_sync_cloud(int) {}
 NOTES(scene_linkage_init)
-NOTES(scene_linkage_update_from_server, int, uint32_t)
+int scene_linkage_update_from_server(int, uint32_t) {
+    note("scene_linkage_update_from_server");
+    if (const auto meanwhile = std::exchange(sdk_world.during_sync, nullptr)) meanwhile();
+    return 0;
+}
 NOTES(scene_linkage_rule_storage_clear_all)
 NOTES(scene_linkage_set_app_inited, int)
 NOTES(lan_scene_linkage_init, std::string_view)
-NOTES(lan_scene_linkage_master_stat_cb, int)
+int lan_scene_linkage_master_stat_cb(int connected) {
+    note("lan_scene_linkage_master_stat_cb " + std::to_string(connected));
+    return 0;
+}
 NOTES(home_security_init)
 int home_security_get_alarm_flag() {
     return 0;

@@ -8,8 +8,9 @@
 #include "components/svc_devos/devos_world.h"
 #include "svc_gw_base/needs.h"
 
-// What was registered with the services.
 struct SDK_WORLD_S {
+    std::function<void()> during_sync;  // called once, in the middle of a sync with the cloud
+    // What was registered with the services.
     NET_STAT_CB wired_status;
     NET_STAT_CB wifi_status;
 };
