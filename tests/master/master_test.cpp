@@ -33,7 +33,9 @@ protected:
 };
 
 TEST_F(Master, LivesInOneHomeAfterTheOther) {
-    ASSERT_TRUE(home_.open() && home_.start() && home_.join());
+    ASSERT_TRUE(home_.open());
+    cloud_.spoil(1, CLOUD_SPOIL_E::CUT);  // the answer that makes it a member
+    ASSERT_TRUE(home_.start() && home_.join());
     EXPECT_TRUE(home_.obeys(20));
 
     ASSERT_EQ(cloud_.send("gw", 11, "{}"), 0);  // the phone removes it

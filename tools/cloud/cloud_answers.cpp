@@ -4,6 +4,7 @@
 #include <array>
 #include <ctime>
 #include <span>
+#include <utility>
 
 #include "svc_rori_cloud/cloud_cipher.h"
 
@@ -98,9 +99,11 @@ CLOUD_ANSWER_S activation(const CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S& call) {
 }
 
 CLOUD_ANSWER_S on_active(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S& call) {
-    if (gw.token.empty() || json_string(call.body, "token") != gw.token)
-        return failure("TOKEN_INVALID");
-    gw.token.clear();
+    const std::string token = json_string(call.body, "token");
+    if (token.empty()) return failure("TOKEN_INVALID");
+    if (gw.bound && token == gw.used_token) return activation(gw, call);  // the answer got lost
+    if (token != gw.token) return failure("TOKEN_INVALID");
+    gw.used_token = std::exchange(gw.token, "");
     if (gw.dev_id.empty()) gw.dev_id = "gw" + cloud_random_text(18);
     gw.sec_key = cloud_random_text(16);
     gw.local_key = cloud_random_text(16);

@@ -17,7 +17,8 @@ struct CLOUD_GATEWAY_S {
     std::string uuid;
     std::string auth_key;
     std::string pid;
-    std::string token;  // the one that the next activation must bring
+    std::string token;       // the one that the next activation must bring
+    std::string used_token;  // of the last activation, which may be repeated
     // From the activation. They stay after a removal, so that the gateway can
     // still be told about it.
     std::string dev_id;
