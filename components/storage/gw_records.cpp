@@ -154,10 +154,16 @@ std::string version_key(std::string_view schema_id) {
     return schema_id.size() < 25 ? key.substr(0, 25) : key;
 }
 
-// Schema ids come from outside, and schemas lie beside the gateway's records.
-bool is_own_record(std::string_view schema_id) {
+// Schema ids come from outside, and schemas lie beside the gateway's records and
+// all that other modules keep. Only a schema is a JSON array.
+bool is_taken(std::string_view schema_id) {
     constexpr std::string_view OWN[] = {"gw_bi", "gw_wsm", "gw_di", "gw_ai", "is_stride"};
-    return std::ranges::find(OWN, schema_id) != std::end(OWN);
+    if (std::ranges::find(OWN, schema_id) != std::end(OWN)) return true;
+    std::string kept;
+    if (wd_common_read(schema_id, kept) != 0) return false;
+    up_to_nul(kept);
+    const size_t begin = kept.find_first_not_of(" \t\r\n");
+    return begin != std::string::npos && kept[begin] != '[';
 }
 
 int schema_failed(const char* what, std::string_view schema_id, int ret) {
@@ -245,7 +251,7 @@ int wd_gw_actv_if_read(GW_AI& ai) {
 
 int wd_gw_schema_write(std::string_view schema_id, std::string_view schema) {
     const int ret =
-        is_own_record(schema_id) ? OPRT_INVALID_PARM : wd_common_write(schema_id, with_nul(schema));
+        is_taken(schema_id) ? OPRT_INVALID_PARM : wd_common_write(schema_id, with_nul(schema));
     if (ret != 0) (void)schema_failed("schema write", schema_id, ret);
     return ret;
 }

@@ -125,6 +125,20 @@ TEST_F(GwRecords, SchemasHaveVersions) {
     EXPECT_EQ(stored("000001_ver"), "");
 }
 
+// The id comes from the cloud, or from an installer's tool.
+TEST_F(GwRecords, SchemasOverwriteNothingElse) {
+    ASSERT_EQ(wd_common_write("timer_arr", R"({"cnt":0})"), 0);
+    ASSERT_EQ(wd_common_write("tls_ca_cnt", with_nul("3")), 0);
+    for (const char* id : {"timer_arr", "tls_ca_cnt", "gw_bi"}) {
+        SCOPED_TRACE(id);
+        const std::string before = stored(id);
+        EXPECT_EQ(wd_gw_schema_write(id, "[{}]"), OPRT_INVALID_PARM);
+        EXPECT_EQ(stored(id), before);
+    }
+    for (const char* schema : {"[{}]", "", " [ ]", "[]"})
+        EXPECT_EQ(wd_gw_schema_write("000001", schema), 0) << schema;
+}
+
 TEST_F(GwRecords, LastResetRemembersALocalOne) {
     const struct {
         int type;
