@@ -124,6 +124,7 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
     std::atomic<bool> bad_cert = false;  // the present connect met one
     std::atomic<int> open = 0;           // publishes whose callback has not run
     std::atomic<int> waiting = 0;        // received messages in the queue
+    std::atomic<int> lost_messages = 0;  // that found it full, not told yet
 
     std::mutex mtx;               // guards the next two
     MQTTAsync session = nullptr;  // while the session is up
@@ -203,11 +204,14 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
             self->bad_cert = true;
         return 1;
     }
-    // 0: the library keeps the message and offers it again.
+    // What is too much gets lost. Kept by the library (the answer 0), a message
+    // comes back only when another one arrives: from then on each would be late by
+    // as many as were kept, and they would take room without end.
     static int on_message(void* context, char* topic, int topic_size, MQTTAsync_message* from) {
         const auto self = static_cast<CONTEXT_S*>(context)->client.lock();
-        if (self) {
-            if (self->waiting >= WAITING_MAX) return 0;
+        if (self && self->waiting >= WAITING_MAX) {
+            self->lost_messages++;
+        } else if (self) {
             self->waiting++;
             const size_t size = topic_size > 0 ? static_cast<size_t>(topic_size) : strlen(topic);
             self->post(
@@ -472,6 +476,8 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
 
     void receive(const MQTT_MESSAGE_S& message) {
         waiting--;
+        if (const int count = lost_messages.exchange(0))
+            PR_ERR("%s: too many messages, %d lost", name.c_str(), count);
         MQTT_MESSAGE_CB receiver;
         {
             const std::lock_guard lock(mtx);

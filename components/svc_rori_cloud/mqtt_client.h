@@ -21,6 +21,7 @@
 //
 // Callbacks run one at a time on the client's queue `name`, except the ends of
 // publishes: those run on `name`_ack, so that a callback may wait for them.
+// Up to 1000 received messages wait for their callback; more are lost.
 #pragma once
 
 #include <cstdint>

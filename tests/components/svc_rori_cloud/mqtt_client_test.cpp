@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <mutex>
 #include <thread>
 
 #include "runtime/plat_clock.h"
@@ -212,6 +213,49 @@ TEST_F(MqttClientTest, ComesBackFromADeadNetwork) {
     EXPECT_TRUE(seen(MQTT_STATE_E::DOWN).wait(CLIENTS));
     cloud_.broker_freeze(false);
     EXPECT_TRUE(seen(MQTT_STATE_E::UP).wait(2 * CLIENTS));
+}
+
+// Messages that come while a receiver is busy must not hold up all later ones.
+TEST_F(MqttClientTest, IsInTimeAgainAfterAFlood) {
+    const std::string out = std::string("smart/device/out/") + TEST_UUID;
+    const std::string in = std::string("smart/mb/in/") + TEST_UUID;  // where the cloud copies it
+    constexpr int WAITING_MAX = 1000;
+    Counter arrived, handled, last;
+
+    MqttClient watch(
+        "watch",
+        [](MQTT_LOGIN_S& who) {
+            const bool can = login()(who);
+            who.client_id = "watch";
+            return can;
+        },
+        [](MQTT_STATE_E, int) {});
+    watch.subscribe(in, 1, [&](const MQTT_MESSAGE_S&) { arrived.add(); });
+    watch.start();
+    std::mutex busy;
+    MqttClient client("test", login(), count());
+    client.subscribe(in, 1, [&](const MQTT_MESSAGE_S& message) {
+        const std::lock_guard wait(busy);
+        handled.add();
+        if (message.payload == "last") last.add();
+    });
+    client.start();
+    ASSERT_TRUE(seen(MQTT_STATE_E::UP).wait(1));
+    const auto send = [&](const char* text) {
+        while (watch.publish(out, text, 1, 10'000) != 0)
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    };
+    {
+        const std::lock_guard hold(busy);
+        while (arrived.count() < 2 * WAITING_MAX) send("x");
+    }
+    ASSERT_TRUE(handled.wait(WAITING_MAX));
+    // The cloud may still have enough to do to lose one, too.
+    for (int tries = 0; tries < 5 && last.count() == 0; tries++) {
+        send("last");
+        (void)last.wait(1, 2'000);
+    }
+    EXPECT_GT(last.count(), 0);
 }
 
 }  // namespace
