@@ -1,6 +1,7 @@
 #include "svc_devos/rori_devos_reset.h"
 
 #include <mutex>
+#include <optional>
 #include <utility>
 
 #include "gw_cntl/gw_cntl.h"
@@ -91,8 +92,45 @@ void reset_worker(int type, int lazy) {
     (void)ty_publish_event("dev_reboot");
 }
 
+struct WAITING_S {
+    std::mutex mtx;  // guards everything below
+    struct RESET_S {
+        int type;
+        int lazy;
+    };
+    std::optional<RESET_S> reset;  // queued, and not begun yet
+};
+
+// Never destroyed: threads may still use it while the process exits.
+WAITING_S& waiting() {
+    static auto* st = new WAITING_S;
+    return *st;
+}
+
+void run_waiting() {
+    WAITING_S& st = waiting();
+    std::optional<WAITING_S::RESET_S> reset;
+    {
+        const std::lock_guard lock(st.mtx);
+        reset.swap(st.reset);
+    }
+    if (reset) reset_worker(reset->type, reset->lazy);
+}
+
+// The queue may be busy for long, and the first reset ends the process: of those
+// that wait together the one that clears more has to be it.
 int queue_reset(int type, int lazy) {
-    return tal_workq_schedule_instant(WORKQ_SYSTEM, [type, lazy] { reset_worker(type, lazy); });
+    const WORKQUEUE_HANDLE queue = tal_workq_get_handle(WORKQ_SYSTEM);
+    WAITING_S& st = waiting();
+    const std::lock_guard lock(st.mtx);
+    if (!st.reset) {
+        const int ret = tal_workqueue_schedule_instant(queue, run_waiting);  // its lock is a leaf
+        if (ret != 0) return ret;
+    } else if (stat_after(type) >= stat_after(st.reset->type)) {
+        return 0;
+    }
+    st.reset = {type, lazy};
+    return 0;
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 //     the application's reset callback, which ends the process
 //     "dev_reboot", when it has returned all the same
 //
+// Requests that wait together end in one reset, that of the one that clears more.
 // The events "dev.reset..." carry the number itself in the data pointer. Call
 // from any thread.
 #pragma once

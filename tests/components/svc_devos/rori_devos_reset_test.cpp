@@ -2,8 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "components/storage/store_test.h"
 #include "components/svc_devos/devos_world.h"
+#include "runtime/workq.h"
 #include "storage/rori_ws_db.h"
 
 using ::testing::ElementsAreArray;
@@ -82,6 +85,27 @@ TEST(Reset, LeavesTheHomeInEachWay) {
             boot(dir.path());
             EXPECT_EQ(rori_svc_devos_get_state(), DEVOS_STATE_UNACTIVE);
             EXPECT_EQ(count_notes("event dev.reset 4"), 0);
+        });
+    }
+}
+
+// The cloud's command and its answer to a request that is under way may both
+// tell that the gateway has left. The first reset ends the program.
+TEST(Reset, OfTwoRequestsTheOneThatClearsMoreCounts) {
+    using LEAVE = int (*)(const GW_RESET_REQ_S&);
+    for (const auto& [first, second] : {std::pair<LEAVE, LEAVE>(gw_unregister, gw_unactive),
+                                        std::pair<LEAVE, LEAVE>(gw_unactive, gw_unregister)}) {
+        const TempDir dir;
+        in_process([&] {
+            bind_to_home(dir.path());
+            std::promise<void> answer;
+            ASSERT_EQ(tal_workq_schedule(WORKQ_SYSTEM, [&] { answer.get_future().wait(); }), 0);
+            ASSERT_EQ(first({.remote = 1}), 0);
+            ASSERT_EQ(second({.remote = 1}), 0);
+            answer.set_value();
+            settle();
+            EXPECT_EQ(count_notes("reset_cb 3"), 1);
+            EXPECT_EQ(count_notes("reset_cb 1"), 0);
         });
     }
 }
