@@ -20,8 +20,9 @@ enum GW_RESET_TYPE_E {
     GW_RESET_REMOTE_UNACTIVE = 1,
     GW_RESET_LOCAL_UNACTIVE = 2,
     GW_RESET_REMOTE_FACTORY = 3,
-    // The stored data doesn't fit the firmware, or the cloud tells an activation
-    // of a reset that was missed. Then the callback clears the home and returns.
+    // No request, and the process goes on. "dev.reset" while the gateway starts: the
+    // stored data doesn't fit the firmware. The reset callback while it is being
+    // activated: the cloud tells of a reset that was missed.
     GW_RESET_DATA_FACTORY = 4,
     GW_RESET_CLOUD_FACTORY = 5,  // "dev.reset.gw" only: found out while activating
 };

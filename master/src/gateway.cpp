@@ -60,7 +60,7 @@ int Gateway::identify() {
 int Gateway::register_self() {
     GW_APP_CBS_S app;
     app.gw_reset_cb = [](int type) {
-        if (type != GW_RESET_DATA_FACTORY) end_process("reset");  // that one is part of a start
+        if (type != GW_RESET_DATA_FACTORY) end_process("reset");  // part of an activation
     };
     app.gw_reboot_cb = [] { end_process("reboot"); };
     if (const int ret = rori_iot_reg_gw_app_cb(app); ret != 0) return ret;
