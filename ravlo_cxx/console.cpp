@@ -10,7 +10,7 @@ namespace {
 
 constexpr size_t PREFIX_WIDTH = 64;
 
-std::string text_of(const char* format, va_list args) {
+std::string formatted(const char* format, va_list args) {
     va_list again;
     va_copy(again, args);
     const int length = vsnprintf(nullptr, 0, format, again);
@@ -25,7 +25,7 @@ std::string text_of(const char* format, va_list args) {
 std::string format_text(const char* format, ...) {
     va_list args;
     va_start(args, format);
-    std::string text = text_of(format, args);
+    std::string text = formatted(format, args);
     va_end(args);
     return text;
 }
@@ -50,7 +50,7 @@ void console_line(const char* colour, const char* file, int line, const char* fu
                   const char* format, ...) {
     va_list args;
     va_start(args, format);
-    const std::string message = text_of(format, args);
+    const std::string message = formatted(format, args);
     va_end(args);
 
     // One write, so that lines of different threads do not mix.

@@ -1,4 +1,4 @@
-// JSON_PTR, a cJSON tree with an owner, and short ways to read from one.
+// JSON_PTR, a cJSON tree with an owner, and the short ways to read from a tree.
 #pragma once
 
 #include <cjson/cJSON.h>
@@ -25,4 +25,19 @@ inline std::string json_text(const JSON_PTR& tree) {
 inline std::string json_string(const cJSON* object, const char* member) {
     const char* text = cJSON_GetStringValue(cJSON_GetObjectItem(object, member));
     return text ? text : "";
+}
+// A member's number; `otherwise` when it is missing or no number.
+inline double json_number(const cJSON* object, const char* member, double otherwise = 0) {
+    const cJSON* item = cJSON_GetObjectItem(object, member);
+    return cJSON_IsNumber(item) ? item->valuedouble : otherwise;
+}
+
+// Moves the members of `from` into another object, over those of the same name.
+inline void json_merge(cJSON* into, const JSON_PTR& from) {
+    while (from && from->child) {
+        cJSON* item = cJSON_DetachItemViaPointer(from.get(), from->child);
+        const std::string name = item->string;
+        cJSON_DeleteItemFromObjectCaseSensitive(into, name.c_str());
+        cJSON_AddItemToObject(into, name.c_str(), item);
+    }
 }

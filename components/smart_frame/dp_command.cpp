@@ -56,14 +56,9 @@ struct COMMAND_S {
     bool is_current = false;         // it has all these values already
 };
 
-// Null unless the member is a text.
-const char* text_of(const cJSON* object, const char* key) {
-    return cJSON_GetStringValue(cJSON_GetObjectItem(object, key));
-}
-
 std::string cid_of(const cJSON* root) {
-    const char* id = text_of(root, "devId");
-    if (!id) id = text_of(root, "cid");
+    const char* id = cJSON_GetStringValue(cJSON_GetObjectItem(root, "devId"));
+    if (!id) id = cJSON_GetStringValue(cJSON_GetObjectItem(root, "cid"));
     return !id || dp_is_gateway(id) ? "" : id;
 }
 
@@ -295,9 +290,9 @@ void echo(const cJSON* root) {
 }
 
 void log_timer_task(DP_CMD_TYPE_E from, const cJSON* root, int result) {
-    const char* id = text_of(root, from == DP_CMD_TIMER ? "id" : "timerId");
-    if (!id) return;
-    const std::string line = std::string(id) + "-" + std::to_string(result);
+    const std::string id = json_string(root, from == DP_CMD_TIMER ? "id" : "timerId");
+    if (id.empty()) return;
+    const std::string line = id + "-" + std::to_string(result);
     // The log only explains afterwards what a timer did.
     (void)log_seq_add_str_flush("svc_timer_task", 0, LOG_SEQ_TEXT, line);
 }
@@ -308,8 +303,7 @@ void sf_gw_dev_cmd_proc(DP_CMD_TYPE_E from, cJSON* root) {
         .from = from, .root = root, .cid = cid_of(root), .trans_type = trans_type_of(root)};
     int ret = 0;
     if (cmd.trans_type == DTT_SCT_MNC) {
-        const char* mb_id = text_of(root, "mbid");
-        if (mb_id) cmd.mb_id = mb_id;
+        cmd.mb_id = json_string(root, "mbid");
         // The radio can't address a group without its number.
         if (cmd.mb_id.empty() && !cmd.cid.empty())
             ret = OPRT_INVALID_PARM;
@@ -369,7 +363,7 @@ int sf_handle_dp_query(DP_CMD_TYPE_E source, const cJSON* dev_ids, const cJSON* 
 }
 
 int sf_dp_cmd_is_current(const cJSON* cmd) {
-    const char* cid = text_of(cmd, "cid");
+    const char* cid = cJSON_GetStringValue(cJSON_GetObjectItem(cmd, "cid"));
     if (!cid) {
         PR_ERR("cid null");
         return 0;

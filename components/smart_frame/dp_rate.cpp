@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "gw_cntl/gw_cntl.h"
+#include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "smart_frame/dp_value.h"
 
@@ -62,8 +63,7 @@ std::string rori_devos_set_rate_rule(const cJSON* config) {
     (void)reset_dp_rate_rule();  // without data points of its own the gateway has no rules
     const cJSON* rule = nullptr;
     cJSON_ArrayForEach(rule, cJSON_GetObjectItem(rate_rule, "rules")) apply(rule);
-    const char* ack_id = cJSON_GetStringValue(cJSON_GetObjectItem(rate_rule, "ackId"));
-    return ack_id ? ack_id : "";
+    return json_string(rate_rule, "ackId");
 }
 
 int reset_dp_rate_rule() {

@@ -215,8 +215,7 @@ bool take_answer(STATE_S& st, const cJSON* answer) {
             PR_ERR("ty_cJSON_Parse field error");
             break;
         }
-        const cJSON* node = cJSON_GetObjectItem(item, "nodeId");
-        std::string dev_id = cJSON_IsString(node) ? node->valuestring : "";
+        std::string dev_id = json_string(item, "nodeId");
         if (gw_is_self_dev_id(dev_id)) dev_id.clear();
         const DP_SYNC_IDS dps = wanted_dps(st, dev_id);
         for (const uint8_t dpid : dps)

@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr std::string_view LAST_RESET_KEY = "last_reset_info_new";
-
 using FIELDS = std::vector<TY_DB_RW_S>;
 
 // --- the stored records, member by member ---------------------------------------
@@ -284,7 +282,7 @@ int wd_gw_schema_read_ver(std::string_view schema_id, std::string& version) {
 
 void wd_last_reset_info_write(int type, std::string_view region) {
     std::string text;
-    (void)wd_common_read(LAST_RESET_KEY, text);  // unreadable is as good as none
+    (void)wd_common_read(GW_LAST_RESET_KEY, text);  // unreadable is as good as none
     JSON_PTR info(cJSON_Parse(text.c_str()));
     const cJSON* noted = cJSON_GetObjectItem(info.get(), "type");
     if (!noted) {
@@ -297,9 +295,7 @@ void wd_last_reset_info_write(int type, std::string_view region) {
     }
     cJSON_AddNumberToObject(info.get(), "type", type);
 
-    const std::unique_ptr<char, decltype(&cJSON_free)> printed(cJSON_PrintUnformatted(info.get()),
-                                                               cJSON_free);
-    const int ret = wd_common_write(LAST_RESET_KEY, with_nul(printed.get()));
+    const int ret = wd_common_write(GW_LAST_RESET_KEY, with_nul(json_text(info)));
     if (ret != 0) PR_ERR("last reset info write fails %d", ret);
 }
 

@@ -121,9 +121,10 @@ int wd_gw_schema_delete(std::string_view schema_id);  // with its version
 int wd_gw_schema_write_ver(std::string_view schema_id, std::string_view version);
 int wd_gw_schema_read_ver(std::string_view schema_id, std::string& version);
 
-// Notes a reset for the next activation, in the record "last_reset_info_new":
-// {"region":"AY","type":0}. `region` is that of GW_WSM before the reset. A
-// noted type 0 (local factory reset) stays until the record is deleted.
+// Notes a reset for the next activation: {"region":"AY","type":0}. `region` is
+// that of GW_WSM before the reset. A noted type 0 (local factory reset) stays
+// until the record is deleted.
+constexpr std::string_view GW_LAST_RESET_KEY = "last_reset_info_new";
 void wd_last_reset_info_write(int type, std::string_view region);
 
 // Sets the identity that the application was configured with; uuid and

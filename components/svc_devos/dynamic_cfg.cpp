@@ -17,11 +17,6 @@ namespace {
 
 constexpr size_t SUMMER_TIME_MAX = 256;
 
-std::string ack_id_of(const cJSON* item) {
-    const char* id = cJSON_GetStringValue(cJSON_GetObjectItem(item, "ackId"));
-    return id ? id : "";
-}
-
 // What can't be stored is in force all the same, and after the next start the
 // cloud tells it again.
 void store(const std::function<void(GW_AI&)>& change) {
@@ -80,11 +75,11 @@ int dynamic_cfg_fetch(uint32_t items) {
     cJSON* senior = cJSON_GetObjectItem(settings.get(), "seniorAbility");
     std::string ability_id;
     if (senior) {
-        if (cJSON_GetObjectItem(senior, "ability")) ability_id = ack_id_of(senior);
+        if (cJSON_GetObjectItem(senior, "ability")) ability_id = json_string(senior, "ackId");
         take_ability(senior);
     }
 
-    const int ret = http_dynamic_cfg_ack(ack_id_of(times), rate_rule_id, ability_id);
+    const int ret = http_dynamic_cfg_ack(json_string(times, "ackId"), rate_rule_id, ability_id);
     if (ret != 0) PR_ERR("http_dynamic_cfg_ack err:%d", ret);  // then the cloud tells it again
     return 0;
 }

@@ -16,12 +16,6 @@
 
 namespace {
 
-// A member of the message, or of its "data"; empty when it is no text.
-std::string text_of(const cJSON* object, const char* name) {
-    const char* text = cJSON_GetStringValue(cJSON_GetObjectItem(object, name));
-    return text ? text : "";
-}
-
 // In any case.
 bool is_named(const std::string& text, const char* name) {
     return strcasecmp(text.c_str(), name) == 0;
@@ -29,7 +23,7 @@ bool is_named(const std::string& text, const char* name) {
 
 // First the reset, so that a gateway which can't do it stays reachable.
 int on_leave_home(cJSON* message) {
-    const bool factory = is_named(text_of(message, "type"), "reset_factory");
+    const bool factory = is_named(json_string(message, "type"), "reset_factory");
     PR_NOTICE("%s", factory ? "reset factory, ungister" : "unactive");
     const GW_RESET_REQ_S by_cloud{.remote = 1};
     const int ret = factory ? gw_unregister(by_cloud) : gw_unactive(by_cloud);
@@ -54,7 +48,7 @@ int on_summer_time(cJSON* message) {
 // behind this one.
 int on_new_settings(cJSON* message) {
     const cJSON* data = cJSON_GetObjectItem(message, "data");
-    const std::string type = text_of(data, "cfgType");
+    const std::string type = json_string(data, "cfgType");
     if (type.empty()) {
         PR_ERR("no find cfg type");
         return OPRT_COM_ERROR;
@@ -63,7 +57,7 @@ int on_new_settings(cJSON* message) {
         return tal_workq_schedule(WORKQ_SYSTEM,
                                   [] { (void)dynamic_cfg_fetch(DYNAMIC_CFG_RATE_RULE); });
     if (is_named(type, "schema"))
-        return tal_workq_schedule(WORKQ_SYSTEM, [device = text_of(data, "cid")] {
+        return tal_workq_schedule(WORKQ_SYSTEM, [device = json_string(data, "cid")] {
             const int ret = rori_svc_schema_upgrade_start(device);
             if (ret != 0) PR_ERR("schema upgrade err:%d", ret);
         });

@@ -5,6 +5,7 @@
 
 #include "runtime/json_ptr.h"
 #include "runtime/types.h"
+#include "storage/gw_records.h"
 #include "storage/rori_ws_db.h"
 
 namespace {
@@ -62,7 +63,7 @@ void rori_devos_stride_free_info() {
 
 int get_last_reset_region(std::string& region) {
     std::string text;
-    const int ret = wd_common_read("last_reset_info_new", text);
+    const int ret = wd_common_read(GW_LAST_RESET_KEY, text);
     if (ret != OPRT_OK) return ret;
     const JSON_PTR info(cJSON_Parse(text.c_str()));
     const cJSON* type = cJSON_GetObjectItem(info.get(), "type");

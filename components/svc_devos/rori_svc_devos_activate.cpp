@@ -274,7 +274,7 @@ int ask_cloud(JSON_PTR& answer) {
 void take_answer(const RUN_S& run, const cJSON* answer) {
     PR_DEBUG("token activate parse meta");
     // The request told the cloud of the last reset.
-    if (const int ret = wd_common_delete("last_reset_info_new"); ret != 0) PR_ERR("ret:%d", ret);
+    if (const int ret = wd_common_delete(GW_LAST_RESET_KEY); ret != 0) PR_ERR("ret:%d", ret);
 
     const bool restored = get_gw_cntl()->is_data_lost;
     if (devos_answer_store(answer, GW_STAT_ACTIVE) != 0) return fail(run, LINK_ACTIVATE_FAILED);
@@ -389,9 +389,9 @@ int devos_auth_info_get() {
     JSON_PTR answer;
     const int ret = http_device_authorization_get(gw->gw_if.pk, {}, {}, answer);
     if (ret != 0) return ret;
-    const char* uuid = cJSON_GetStringValue(cJSON_GetObjectItem(answer.get(), "uuid"));
-    const char* key = cJSON_GetStringValue(cJSON_GetObjectItem(answer.get(), "authKey"));
-    if (!uuid || !key) return OPRT_INVALID_PARM;
+    const std::string uuid = json_string(answer.get(), "uuid");
+    const std::string key = json_string(answer.get(), "authKey");
+    if (uuid.empty() || key.empty()) return OPRT_INVALID_PARM;
     const auto change = [&](GW_CNTL_S& now) {
         now.gw_bi.uuid = uuid;
         now.gw_bi.auth_key = key;

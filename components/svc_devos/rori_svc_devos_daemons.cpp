@@ -112,7 +112,7 @@ void tell_reset_reason() {
 
 // --- PSK key -----------------------------------------------------------------------------
 
-void take_psk_key(const char* key) {
+void take_psk_key(const std::string& key) {
     const int ret = gw_cntl_update(
         [&](GW_CNTL_S& gw) {
             gw.gw_bi.psk_key = key;
@@ -135,14 +135,13 @@ void fetch_psk_key() {
         return;
     }
     failures = 0;
-    const char* key = cJSON_GetStringValue(cJSON_GetObjectItem(answer.get(), "pskKey"));
-    if (!key) {
+    const std::string key = json_string(answer.get(), "pskKey");
+    if (key.empty())
         PR_ERR("httpc_err_proc err:%d", OPRT_COM_ERROR);
-        return;
-    }
-    const size_t length = std::string_view(key).size();
-    if (length <= PSK_KEY_MAX) return take_psk_key(key);
-    PR_ERR("pskKey too long:%zu", length);
+    else if (key.size() > PSK_KEY_MAX)
+        PR_ERR("pskKey too long:%zu", key.size());
+    else
+        take_psk_key(key);
 }
 
 // --- settings ------------------------------------------------------------------------------

@@ -230,8 +230,7 @@ void sync_failed(STATE_S& st) {
 
 // How long the cloud wants to be left alone; 0: not at all.
 uint32_t flow_limit_s(const cJSON* answer) {
-    const cJSON* code = cJSON_GetObjectItem(answer, "code");
-    if (!cJSON_IsString(code) || std::string_view(code->valuestring) != "5001") return 0;
+    if (json_string(answer, "code") != "5001") return 0;
     uint32_t wait_s = 0;
     const bool usable =
         json_uint(answer, "nextRequestSecond", MAX_WAIT_S, wait_s) && wait_s >= MIN_WAIT_S;

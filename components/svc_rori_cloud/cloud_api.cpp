@@ -78,9 +78,9 @@ private:
 // ---- answers
 
 void set_clock(const cJSON* answer) {
-    const cJSON* t = cJSON_GetObjectItem(answer, "t");
-    if (!cJSON_IsNumber(t) || t->valuedouble < 1 || t->valuedouble > UINT32_MAX) return;
-    const auto now = static_cast<TIME_S>(t->valuedouble);
+    const double told = json_number(answer, "t");
+    if (told < 1 || told > UINT32_MAX) return;
+    const auto now = static_cast<TIME_S>(told);
     const int64_t off = std::abs(int64_t{now} - int64_t{uni_time_get_posix()});
     if (uni_time_check_time_sync() == OPRT_OK && off <= CLOCK_TOLERANCE_S) return;
     (void)uni_time_set(now, true);

@@ -5,10 +5,13 @@
 #include <mbedtls/md.h>
 #include <mbedtls/sha256.h>
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "runtime/types.h"
+#include "runtime/uni_codec.h"
 #include "runtime/uni_random.h"
+#include "runtime/uni_text.h"
 
 namespace {
 
@@ -39,17 +42,6 @@ struct GCM final {
 bool sound(const CIPHER_PARAMS_S& params) {
     return params.cipher_type == CIPHER_TYPE_AES_128_GCM && params.key.size() == GCM_KEY_SIZE &&
            params.iv.size() == CLOUD_IV_SIZE;
-}
-
-std::string hex(std::string_view from, const char* digits) {
-    std::string out;
-    out.reserve(from.size() * 2);
-    for (const char c : from) {
-        const auto byte = static_cast<uint8_t>(c);
-        out += digits[byte >> 4];
-        out += digits[byte & 15];
-    }
-    return out;
 }
 
 }  // namespace
@@ -115,11 +107,13 @@ std::string cloud_hmac(std::string_view key, std::string_view text) {
 }
 
 std::string cloud_hex(std::string_view text) {
-    return hex(text, "0123456789abcdef");
+    std::string hex = uni_hex_to_ascs(bytes_of(text));
+    std::ranges::transform(hex, hex.begin(), uni_tolower);
+    return hex;
 }
 
 std::string cloud_file_digest(std::string_view key, std::string_view sha256) {
-    return cloud_hmac(key, hex(sha256, "0123456789ABCDEF"));
+    return cloud_hmac(key, uni_hex_to_ascs(bytes_of(sha256)));
 }
 
 bool cloud_equal(std::string_view a, std::string_view b) {

@@ -26,16 +26,11 @@ void add_if(const JSON_PTR& tree, const char* name, std::string_view text) {
     if (!text.empty()) add(tree, name, text);
 }
 
-// Members given as text, such as `"a":1,"b":2`. The last value of a name counts.
+// Members given as text, such as `"a":1,"b":2`.
 void add_members(const JSON_PTR& tree, const std::string& members) {
     const JSON_PTR more(cJSON_Parse(("{" + members + "}").c_str()));
     if (!more) PR_ERR("json members refused");
-    while (more && more->child) {
-        cJSON* item = cJSON_DetachItemViaPointer(more.get(), more->child);
-        const std::string name = item->string;
-        cJSON_DeleteItemFromObjectCaseSensitive(tree.get(), name.c_str());
-        cJSON_AddItemToObject(tree.get(), name.c_str(), item);
-    }
+    json_merge(tree.get(), more);
 }
 
 // A request about the gateway itself, signed as the activated gateway...

@@ -70,7 +70,7 @@ int learnt_count() {
     return std::min(atoi(text.c_str()), LEARNT_MAX);
 }
 
-std::string text_of(const std::ifstream& file) {
+std::string read_all(const std::ifstream& file) {
     std::ostringstream text;
     text << file.rdbuf();
     return text.str();
@@ -80,7 +80,7 @@ std::string configured_pem() {
     const std::string path = cloud_setting("ca", SYSTEM_CA);
     const std::ifstream file(path, std::ios::binary);
     if (!file) PR_ERR("read ca file %s fail", path.c_str());
-    return text_of(file) + "\n";
+    return read_all(file) + "\n";
 }
 
 // With file_mtx held.
@@ -93,7 +93,7 @@ int write_ca_file() {
         if (const X509_PTR cert = parse(der)) pem += to_pem(cert.get());
     }
     const std::string path = rori_tls_ca_file();
-    if (text_of(std::ifstream(path, std::ios::binary)) == pem) return OPRT_OK;  // spares the flash
+    if (read_all(std::ifstream(path, std::ios::binary)) == pem) return OPRT_OK;  // spares the flash
     const int ret = replace_file(path, bytes_of(pem));
     if (ret != OPRT_OK) PR_ERR("write ca file fail:%d", ret);
     return ret;

@@ -42,11 +42,6 @@ STATE_S& state() {
 
 // ---- offers of the cloud
 
-double number(const cJSON* object, const char* member) {
-    const cJSON* item = cJSON_GetObjectItem(object, member);
-    return cJSON_IsNumber(item) ? item->valuedouble : -1;
-}
-
 bool is_sound(const FW_UG_S& info) {
     return info.fw_url.starts_with("https://") && !info.sw_ver.empty() &&
            info.sw_ver.size() <= VERSION_MAX && info.file_size > 0 &&
@@ -54,8 +49,8 @@ bool is_sound(const FW_UG_S& info) {
 }
 
 bool read_info(const cJSON* data, FW_UG_S& info) {
-    const double type = number(data, "firmwareType");
-    const double size = number(data, "size");
+    const double type = json_number(data, "firmwareType", -1);
+    const double size = json_number(data, "size", -1);
     if (type < 0 || type > UINT8_MAX || size < 0 || size > UINT32_MAX) return false;
     info.tp = static_cast<uint8_t>(type);
     info.file_size = static_cast<uint32_t>(size);
@@ -202,7 +197,7 @@ void check_silent(const UPGRADE_POST_RESULT_S& cbs) {
         cbs.next_check(true, false, 0);
         return;
     }
-    if (const double wait_s = number(result.get(), "waitSecond"); wait_s >= 1) {
+    if (const double wait_s = json_number(result.get(), "waitSecond"); wait_s >= 1) {
         cbs.next_check(false, false,
                        static_cast<uint32_t>(std::min<double>(wait_s, SILENT_CHECK_MAX_S)));
         return;

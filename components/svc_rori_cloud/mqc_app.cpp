@@ -77,16 +77,16 @@ STATE_S& state() {
 
 int run_request(uint32_t protocol, cJSON* message) {
     cJSON* data = cJSON_GetObjectItem(message, "data");
-    const char* name = cJSON_GetStringValue(cJSON_GetObjectItem(data, "reqType"));
+    const std::string name = json_string(data, "reqType");
     MQC_REQUEST_CB run;
     STATE_S& st = state();
     {
         const std::lock_guard lock(st.mtx);
-        const auto it = st.requests.find({protocol, name ? name : ""});
+        const auto it = st.requests.find({protocol, name});
         if (it != st.requests.end()) run = it->second;
     }
     if (run) return run(data);  // may take long, and may register others
-    PR_WARN("undefined app mqtt protocol:%u, name:%s", protocol, name ? name : "");
+    PR_WARN("undefined app mqtt protocol:%u, name:%s", protocol, name.c_str());
     return OPRT_NOT_FOUND;
 }
 

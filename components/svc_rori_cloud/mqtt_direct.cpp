@@ -61,8 +61,7 @@ void receive(const MQTT_MESSAGE_S& message) {
         return;
     }
     const JSON_PTR root(cJSON_ParseWithLength(json.data(), json.size()));
-    const cJSON* protocol = cJSON_GetObjectItem(root.get(), "protocol");
-    if (!cJSON_IsNumber(protocol) || protocol->valueint != PRO_ACTIVATION) return;
+    if (json_number(root.get(), "protocol") != PRO_ACTIVATION) return;
     const cJSON* data = cJSON_GetObjectItem(root.get(), "data");
     const std::string region = json_string(data, "region");
     const std::string token = json_string(data, "token");

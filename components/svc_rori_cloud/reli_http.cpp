@@ -83,13 +83,7 @@ std::string bare_members(std::string_view json) {
 void merge(cJSON* into, const META_S& meta) {
     // The bits of the capability are set after its report was asked for.
     const std::string members = meta.name == CAPABILITY ? capability_members() : meta.members;
-    const JSON_PTR items(cJSON_Parse(("{" + members + "}").c_str()));
-    while (items && items->child) {
-        cJSON* item = cJSON_DetachItemViaPointer(items.get(), items->child);
-        const std::string name = item->string;
-        cJSON_DeleteItemFromObjectCaseSensitive(into, name.c_str());
-        cJSON_AddItemToObject(into, name.c_str(), item);
-    }
+    json_merge(into, JSON_PTR(cJSON_Parse(("{" + members + "}").c_str())));
 }
 
 bool has_meta(const STATE_S& st, std::string_view name) {

@@ -27,11 +27,6 @@ CLOUD_ANSWER_S failure(const char* error_code) {
     return {"", error_code};
 }
 
-int64_t number(const cJSON* object, const char* member) {
-    const cJSON* item = cJSON_GetObjectItem(object, member);
-    return cJSON_IsNumber(item) ? static_cast<int64_t>(item->valuedouble) : 0;
-}
-
 tm local_time(time_t posix_s) {
     tm local = {};
     localtime_r(&posix_s, &local);
@@ -151,12 +146,12 @@ CLOUD_ANSWER_S on_timer_count(CLOUD_HOME_S& home, CLOUD_GATEWAY_S&, const CLOUD_
 }
 
 CLOUD_ANSWER_S on_timers(CLOUD_HOME_S& home, CLOUD_GATEWAY_S&, const CLOUD_CALL_S& call) {
-    const int64_t offset = number(call.body, "offset");
-    const int64_t limit = number(call.body, "limit");
+    const double offset = json_number(call.body, "offset");
+    const double limit = json_number(call.body, "limit");
     const JSON_PTR timers(cJSON_Parse(home.timers.c_str()));
     const JSON_PTR json(cJSON_CreateObject());
     cJSON* page = cJSON_AddArrayToObject(json.get(), "timers");
-    int64_t at = 0;
+    int at = 0;
     const cJSON* timer = nullptr;
     cJSON_ArrayForEach(timer, timers.get()) {
         if (at >= offset && at < offset + limit)

@@ -55,11 +55,6 @@ CLOUD_DEVICE_S read_device(const cJSON* item) {
     return device;
 }
 
-double number(const cJSON* object, const char* member) {
-    const cJSON* item = cJSON_GetObjectItem(object, member);
-    return cJSON_IsNumber(item) ? item->valuedouble : 0;
-}
-
 }  // namespace
 
 bool cloud_is_name(std::string_view name) {
@@ -73,10 +68,6 @@ std::string cloud_read_file(const std::string& path) {
     std::ostringstream text;
     text << std::ifstream(path, std::ios::binary).rdbuf();  // nothing of a folder
     return text.str();
-}
-
-std::span<const uint8_t> cloud_bytes(const std::string& text) {
-    return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }
 
 std::string cloud_admin_proof(const std::string& dir) {
@@ -111,17 +102,17 @@ int cloud_home_parse(const std::string& text, CLOUD_HOME_S& home) {
     if (!cJSON_IsObject(root.get())) return -1;
 
     CLOUD_HOME_S read;
-    read.serial = static_cast<uint32_t>(number(root.get(), "serial"));
+    read.serial = static_cast<uint32_t>(json_number(root.get(), "serial"));
     read.listen = json_string(root.get(), "listen");
-    read.api_port = static_cast<uint16_t>(number(root.get(), "apiPort"));
-    read.mqtt_port = static_cast<uint16_t>(number(root.get(), "mqttPort"));
+    read.api_port = static_cast<uint16_t>(json_number(root.get(), "apiPort"));
+    read.mqtt_port = static_cast<uint16_t>(json_number(root.get(), "mqttPort"));
     const cJSON* item = nullptr;
     cJSON_ArrayForEach(item, cJSON_GetObjectItem(root.get(), "gateways"))
         read.gateways.push_back(read_gateway(item));
     cJSON_ArrayForEach(item, cJSON_GetObjectItem(root.get(), "devices"))
         read.devices[item->string] = read_device(item);
     const cJSON* timers = cJSON_GetObjectItem(root.get(), "timers");
-    read.timers_changed = static_cast<int64_t>(number(timers, "lastFetchTime"));
+    read.timers_changed = static_cast<int64_t>(json_number(timers, "lastFetchTime"));
     if (const cJSON* list = cJSON_GetObjectItem(timers, "list"); cJSON_IsArray(list))
         read.timers = json_text(list);
     cJSON_ArrayForEach(item, cJSON_GetObjectItem(root.get(), "metas"))

@@ -6,7 +6,6 @@
 
 #include <cstdint>
 #include <map>
-#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -60,8 +59,6 @@ void cloud_unbind(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw);
 // Helpers of this folder.
 bool cloud_is_name(std::string_view name);             // fit for a file or a login
 std::string cloud_read_file(const std::string& path);  // empty: none
-// The text as bytes, borrowed.
-std::span<const uint8_t> cloud_bytes(const std::string& text);
 // What only the owner of the cloud's directory can say, to give it commands.
 std::string cloud_admin_proof(const std::string& dir);
 // Adds a member from JSON text; text that is no JSON becomes null.

@@ -5,6 +5,7 @@
 #include <array>
 #include <filesystem>
 
+#include "runtime/bytes.h"
 #include "storage/store_file.h"
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "tools/cloud/cloud_certificate.h"
@@ -104,7 +105,7 @@ int cloud_save(CLOUD_STATE_S& st) {
         text = cloud_home_text(st.home);
         st.saved = std::chrono::steady_clock::now();
     }
-    const int ret = replace_file(st.dir + "/cloud.json", cloud_bytes(text));
+    const int ret = replace_file(st.dir + "/cloud.json", bytes_of(text));
     if (ret) cloud_tell(st, "error", "cloud.json cannot be written");
     return ret;
 }

@@ -14,6 +14,7 @@
 #include <string>
 #include <vector>
 
+#include "runtime/bytes.h"
 #include "storage/store_file.h"
 #include "tools/cloud/cloud_answers.h"
 #include "tools/cloud/cloud_home.h"
@@ -177,8 +178,8 @@ OUTCOME_S ask_cloud(const std::string& dir, const WORDS& words) {
     if (!res || res->status != 200) return silent;
 
     const JSON_PTR answer(cJSON_Parse(res->body.c_str()));
-    const cJSON* code = cJSON_GetObjectItem(answer.get(), "code");
-    return {cJSON_IsNumber(code) ? code->valueint : 1, json_string(answer.get(), "text")};
+    return {static_cast<int>(json_number(answer.get(), "code", 1)),
+            json_string(answer.get(), "text")};
 }
 
 // Returns the text member; a missing one gets the given value first.
@@ -212,7 +213,7 @@ OUTCOME_S add_gateway(const std::string& dir, const std::string& path) {
     char* printed = cJSON_Print(root.get());
     const std::string text = std::string(printed) + '\n';
     cJSON_free(printed);
-    if (replace_file(fs::absolute(path), cloud_bytes(text)) != 0)
+    if (replace_file(fs::absolute(path), bytes_of(text)) != 0)
         return {1, path + " cannot be written\n"};
     return {0, uuid + " added, " + path + (exists ? " completed\n" : " made\n")};
 }

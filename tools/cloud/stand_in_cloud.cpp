@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "runtime/bytes.h"
 #include "storage/store_file.h"
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "svc_rori_cloud/cloud_envelope.h"
@@ -204,7 +205,7 @@ int StandInCloud::schema(std::string_view pid, std::string_view text) {
     const JSON_PTR json(cJSON_ParseWithLength(text.data(), text.size()));
     if (!cloud_is_name(pid) || !cJSON_IsArray(json.get())) return -2;
     const std::string path = st_->dir + "/products/" + std::string(pid) + ".json";
-    return replace_file(path, cloud_bytes(std::string(text)));
+    return replace_file(path, bytes_of(text));
 }
 
 int StandInCloud::timers(std::string_view list) {
@@ -398,7 +399,7 @@ int StandInCloud::script(std::string_view json) {
     if (!cJSON_IsObject(root.get())) return -2;
     const auto item = [&](const char* name) { return cJSON_GetObjectItem(root.get(), name); };
     const auto number = [&](const char* name, int otherwise) {
-        return cJSON_IsNumber(item(name)) ? item(name)->valueint : otherwise;
+        return static_cast<int>(json_number(root.get(), name, otherwise));
     };
     if (item("fail") && item("errorCode"))
         fail(number("fail", 1), json_string(root.get(), "errorCode"));

@@ -12,6 +12,16 @@ TEST(Json, ReadsWhatIsThereAndNothingElse) {
     EXPECT_EQ(json_string(root.get(), "none"), "");
     EXPECT_EQ(json_string(nullptr, "text"), "");
     EXPECT_EQ(json_text(nullptr), "");
+    EXPECT_EQ(json_number(root.get(), "number", 7), 1);
+    EXPECT_EQ(json_number(root.get(), "text", 7), 7);
+    EXPECT_EQ(json_number(nullptr, "number"), 0);
+}
+
+TEST(Json, MergesOverMembersOfTheSameName) {
+    const JSON_PTR root(cJSON_Parse(R"({"a":1,"b":2})"));
+    json_merge(root.get(), JSON_PTR(cJSON_Parse(R"({"a":3,"c":4,"c":5})")));
+    json_merge(root.get(), nullptr);
+    EXPECT_EQ(json_text(root), R"({"b":2,"a":3,"c":5})");
 }
 
 }  // namespace
