@@ -128,9 +128,18 @@ struct SF_DP_REPT_CBS_S {
 
 struct FW_UG_S;  // a firmware upgrade, see the upgrade service
 
+// What the core tells of the gateway's life in its home.
+enum GW_STATUS_E : uint8_t {
+    GW_STATUS_LEAVING = 0,  // a reset begins
+    GW_STATUS_ACTIVATED = 1,
+    GW_STATUS_CLEARED = 2,  // the stored data was another product's
+    GW_STATUS_RUNNING = 3,  // the cloud services start
+    GW_STATUS_META = 4,     // activation data stored, activation not finished
+};
+
 // What the core calls in the gateway's services. Each slot may be empty.
 struct GW_IOT_CBS_S {
-    std::function<void(uint8_t status)> active_stat_cb;
+    std::function<void(uint8_t status)> active_stat_cb;  // GW_STATUS_E
     std::function<int(const FW_UG_S&)> upgrade_cb;
     std::function<void(int reset_type)> reset_cb;
     std::function<void(const SF_OBJ_CMD_S&)> obj_cmd_cb;

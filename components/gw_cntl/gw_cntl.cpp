@@ -5,7 +5,6 @@
 #include <cstdio>
 #include <mutex>
 
-#include "network_link/network_link.h"
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_time.h"
@@ -131,8 +130,8 @@ void set_gw_active_stat(uint8_t stat) {
 
     const auto cntl = get_gw_cntl();
     if (!cntl->cbs.active_stat_cb) return;
-    if (stat == GW_STAT_ACTIVE) cntl->cbs.active_stat_cb(1);
-    if (stat == GW_STAT_META) cntl->cbs.active_stat_cb(4);
+    if (stat == GW_STAT_ACTIVE) cntl->cbs.active_stat_cb(GW_STATUS_ACTIVATED);
+    if (stat == GW_STAT_META) cntl->cbs.active_stat_cb(GW_STATUS_META);
 }
 
 void set_gw_dev_attribute(uint32_t attribute) {
@@ -157,8 +156,8 @@ void set_gw_last_cmd_ms(int64_t now_ms) {
 
 int get_gw_nw_stat() {
     const int net_stat = rori_svc_netmgr_get_net_stat();
-    if (net_stat == 0 || net_stat == 1) return net_stat;
-    return get_mqc_conn_stat() ? 2 : 0;
+    if (net_stat == NET_OFFLINE || net_stat == NET_LINK_UP) return net_stat;
+    return get_mqc_conn_stat() ? NET_CLOUD : NET_OFFLINE;
 }
 
 int rori_devos_get_ip(std::string& ip) {

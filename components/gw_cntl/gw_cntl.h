@@ -20,6 +20,7 @@
 
 #include "gw_cntl/dp_types.h"
 #include "gw_cntl/needs.h"
+#include "network_link/network_link.h"
 #include "storage/gw_records.h"
 
 struct DEV_CNTL_S;  // a device's data points, see smart_frame/dp_model.h
@@ -100,8 +101,7 @@ void set_gw_iot_cbs(const GW_IOT_CBS_S& cbs);
 int64_t get_gw_last_cmd_ms();
 void set_gw_last_cmd_ms(int64_t now_ms);
 
-// 0 offline, 1 a link is up, 2 the cloud is connected.
-int get_gw_nw_stat();
+int get_gw_nw_stat();  // NET_STAT_E
 // Of the active link.
 int rori_devos_get_ip(std::string& ip);
 int rori_devos_get_mac(std::array<uint8_t, 6>& mac);

@@ -37,9 +37,9 @@ constexpr char GW_EVT_CTL_UPGRADE[] = "ctl.upgrade";
 
 // --- states of the gateway --------------------------------------------------------
 
-// uint32_t: activation status.
+// uint32_t: GW_STATUS_E.
 constexpr char GW_EVT_ACTIVE_STAT[] = "stat.active";
-// uint32_t: reset type.
+// uint32_t: GW_RESET_TYPE_E of the device OS.
 constexpr char GW_EVT_RESET_STAT[] = "stat.reset";
 // uint32_t: 1 the cloud is connected, 0 it is not.
 constexpr char GW_EVT_NET_STAT[] = "stat.net";

@@ -82,7 +82,12 @@ int rori_svc_netmgr_linkage_get_attr(uint32_t attr, NETMGR_ATTR_S& out);
 // Makes the next link that is up the active one; 0 also when there is none.
 int rori_svc_netmgr_linkage_switch();
 
-// 2: the cloud is connected, 1: a link is up, 0: offline.
+// How far the gateway reaches.
+enum NET_STAT_E {
+    NET_OFFLINE = 0,
+    NET_LINK_UP = 1,
+    NET_CLOUD = 2,  // the message broker is connected
+};
 int rori_svc_netmgr_get_net_stat();
 
 // Publishes "link.activate"; its subscribers run within the call. `link` may be

@@ -17,6 +17,8 @@
 #include "storage/gw_kv_db.h"
 #include "storage/rori_ws_db.h"
 #include "subdev/gw_subdev.h"
+#include "svc_devos/rori_devos_reset.h"
+#include "svc_devos/rori_svc_devos.h"
 #include "svc_gw_base/gw_info_report.h"
 #include "svc_gw_base/needs.h"
 #include "svc_rori_cloud/cloud_log.h"
@@ -90,8 +92,7 @@ void clear_former_home() {
 }
 
 int on_reset(void* data) {
-    constexpr intptr_t DATA_FACTORY = 4;
-    if (reinterpret_cast<intptr_t>(data) == DATA_FACTORY) return clear_home_data();
+    if (reinterpret_cast<intptr_t>(data) == GW_RESET_DATA_FACTORY) return clear_home_data();
 
     LOG_CALL(fault_replace_stat_clear());
     const uint8_t stat = get_gw_active_stat();
@@ -353,8 +354,8 @@ void gw_mgr_iot_init(const GW_IOT_CBS_S& cbs) {
         return OPRT_OK;
     });
     once("devos.stat.chg", [](void* data) {
-        constexpr intptr_t UNACTIVE = 1;
-        return reinterpret_cast<intptr_t>(data) == UNACTIVE ? svc_netcfg_qrcode_start() : OPRT_OK;
+        const bool waits = reinterpret_cast<intptr_t>(data) == DEVOS_STATE_UNACTIVE;
+        return waits ? svc_netcfg_qrcode_start() : OPRT_OK;
     });
 
     GW_IOT_CBS_S guarded = cbs;

@@ -20,8 +20,8 @@ struct GW_APP_CBS_S {
     // starts anew.
     std::function<void(int reset_type)> gw_reset_cb;
     std::function<void()> gw_reboot_cb;
-    std::function<int(const FW_UG_S&)> gw_upgrade_cb;  // new firmware for this program
-    std::function<void(uint8_t status)> gw_active_stat_cb;
+    std::function<int(const FW_UG_S&)> gw_upgrade_cb;       // new firmware for this program
+    std::function<void(uint8_t status)> gw_active_stat_cb;  // GW_STATUS_E
     std::function<void(std::string_view url)> gw_active_shorturl_cb;  // for a QR code
     std::function<std::string()> gw_fetch_log_path_cb;
 };

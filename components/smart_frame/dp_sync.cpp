@@ -119,7 +119,7 @@ void sync_all() {
         st.asked_ms.reset();
     }
     const int stat = get_gw_nw_stat();
-    if (stat < 2) {
+    if (stat != NET_CLOUD) {
         PR_DEBUG("NetWork Unavailable:%d", stat);
         (void)sf_start_dp_sync();  // logs
         return;

@@ -66,7 +66,7 @@ int rori_svc_netmgr_linkage_switch() {
 }
 
 int rori_svc_netmgr_get_net_stat() {
-    return cloud_connected ? 2 : 1;
+    return cloud_connected ? NET_CLOUD : NET_LINK_UP;
 }
 
 int rori_svc_netmgr_linkage_activate(const NETMGR_LINKAGE_S* link, const LINK_ACTIVATE_S& info) {

@@ -336,7 +336,6 @@ int listen_to_cloud(void*) {
 // --- the cloud learns that there is a log -----------------------------------------------
 
 void tell_support() {
-    constexpr int CLOUD_CONNECTED = 2;
     const auto again = [](uint64_t ms) {
         (void)tal_workq_start_delayed(state().tell_support, ms, TIMER_ONCE);  // logs its failure
     };
@@ -344,7 +343,7 @@ void tell_support() {
         PR_DEBUG("not set cb, will not rept meta");
         return;
     }
-    if (get_gw_nw_stat() != CLOUD_CONNECTED) return again(1000);
+    if (get_gw_nw_stat() != NET_CLOUD) return again(1000);
 
     const JSON_PTR metas(cJSON_Parse(R"({"metas":{"supportLogUpd":true}})"));
     if (http_meta_save(metas.get()) != 0) return again(5000);

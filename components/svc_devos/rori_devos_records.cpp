@@ -335,7 +335,7 @@ int devos_records_clear(const DEVOS_INIT_PARAM_S& firmware) {
     ret = store_description();
     if (ret != 0) return ret;
     const auto gw = get_gw_cntl();
-    if (gw->cbs.active_stat_cb) gw->cbs.active_stat_cb(2);
+    if (gw->cbs.active_stat_cb) gw->cbs.active_stat_cb(GW_STATUS_CLEARED);
     return 0;
 }
 

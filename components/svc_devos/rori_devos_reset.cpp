@@ -47,7 +47,7 @@ int load_state() {
 }
 
 void tell_cloud(int type, int lazy) {
-    if (get_gw_nw_stat() != 2 || is_remote(type)) return;
+    if (get_gw_nw_stat() != NET_CLOUD || is_remote(type)) return;
     if (lazy) {
         (void)mqc_app_quit();  // both end connections that the process ends anyway
         (void)lan_pro_cntl_close_all();
@@ -150,7 +150,7 @@ int gw_reset(int type, int lazy) {
     if (const int ret = load_state(); ret != 0) return ret;
     wd_last_reset_info_write(type, get_gw_cntl()->gw_wsm.region);
     const auto gw = get_gw_cntl();
-    if (gw->cbs.active_stat_cb) gw->cbs.active_stat_cb(0);
+    if (gw->cbs.active_stat_cb) gw->cbs.active_stat_cb(GW_STATUS_LEAVING);
 
     tell_cloud(type, lazy);
     (void)rori_svc_netmgr_linkage_reset_all(type);  // each link logs its own failure

@@ -67,7 +67,7 @@ int register_identity() {
 
 int tell_running() {
     const auto gw = get_gw_cntl();
-    if (gw->cbs.active_stat_cb) gw->cbs.active_stat_cb(3);
+    if (gw->cbs.active_stat_cb) gw->cbs.active_stat_cb(GW_STATUS_RUNNING);
     return 0;
 }
 

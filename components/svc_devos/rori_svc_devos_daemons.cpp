@@ -70,9 +70,8 @@ void start(DELAYED_WORK_HANDLE WORKS_S::*work, uint64_t ms) {
 // --- firmware versions -------------------------------------------------------------------
 
 void update_versions() {
-    constexpr int CLOUD_CONNECTED = 2;
     constexpr uint32_t WAIT_MAX_S = 50;
-    if (rori_svc_netmgr_get_net_stat() != CLOUD_CONNECTED)
+    if (rori_svc_netmgr_get_net_stat() != NET_CLOUD)
         return start(&WORKS_S::versions, 5 * SECOND_MS);
 
     const auto sent = get_gw_cntl();
@@ -217,7 +216,7 @@ int rori_svc_devos_daemons_start() {
     const int ret =
         ty_subscribe_event("link.up", "devos.daemons", on_network, SUBSCRIBE_TYPE_ONETIME);
     if (ret != 0) return ret;
-    if (rori_svc_netmgr_get_net_stat() == 0) return 0;
+    if (rori_svc_netmgr_get_net_stat() == NET_OFFLINE) return 0;
     (void)ty_unsubscribe_event("link.up", "devos.daemons");  // gone when it has just come
     return on_network(nullptr);
 }

@@ -353,7 +353,7 @@ void tick() {
     STATE_S& st = state();
     check_summer(st);
     const bool wants_sync = count_tick(st);
-    if (wants_sync && get_gw_nw_stat() == 2) sync_with_cloud(st);
+    if (wants_sync && get_gw_nw_stat() == NET_CLOUD) sync_with_cloud(st);
     run_due(st);
 }
 

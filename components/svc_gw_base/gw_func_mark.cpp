@@ -16,6 +16,7 @@
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "storage/rori_ws_db.h"
+#include "svc_devos/rori_devos_reset.h"
 
 namespace {
 
@@ -127,8 +128,10 @@ int on_reset(void* data) {
         PR_ERR("Param invalid.");
         return OPRT_INVALID_PARM;
     }
+    constexpr uint32_t FACTORY_RESETS[] = {GW_RESET_LOCAL_FACTORY, GW_RESET_REMOTE_FACTORY,
+                                           GW_RESET_DATA_FACTORY};
     const uint32_t type = *static_cast<const uint32_t*>(data);
-    if (type != 0 && type != 3 && type != 4) return OPRT_OK;  // the gateway keeps its set-up
+    if (!std::ranges::count(FACTORY_RESETS, type)) return OPRT_OK;  // it keeps its set-up
     PR_DEBUG("delete hardware ability");
     return wd_common_delete(STORE_KEY);
 }

@@ -17,7 +17,6 @@ namespace {
 
 constexpr uint64_t STEP_MIN_MS = 5000;  // up to twice as long, as the other
 constexpr uint64_t REPEAT_MIN_MS = 12ULL * 3600 * 1000;
-constexpr int ONLINE = 2;
 constexpr size_t SLOT_MAX = 2;
 constexpr size_t SCHEMA_ID_MAX = 16;
 
@@ -139,7 +138,7 @@ bool move_on(size_t slot, int answer, bool got_new, bool& publish) {
 }
 
 void step() {
-    if (get_gw_nw_stat() != ONLINE || get_gw_ext_stat() != GW_EXT_NORMAL) {
+    if (get_gw_nw_stat() != NET_CLOUD || get_gw_ext_stat() != GW_EXT_NORMAL) {
         start_step(STEP_MIN_MS);
         return;
     }

@@ -106,7 +106,7 @@ void start_renewal(uint64_t delay_ms) {
 }
 
 void renew() {
-    if (get_gw_nw_stat() == 0) {
+    if (get_gw_nw_stat() == NET_OFFLINE) {
         start_renewal(RENEW_RETRY_MS);
         return;
     }
