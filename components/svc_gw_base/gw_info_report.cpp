@@ -213,6 +213,7 @@ int gw_info_report_lan_ip() {
 int gw_info_report_wifi_channel() {
     uint8_t channel = 0;
     const int ret = get_cur_channel(channel);
+    if (ret == OPRT_NOT_SUPPORTED) return ret;  // a gateway without Wi-Fi
     if (ret != OPRT_OK) {
         PR_ERR("Get channel Fails");
         return ret;
