@@ -8,6 +8,7 @@
 #include "rori_iot_sdk/log_call.h"
 #include "rori_iot_sdk/sdk_handlers.h"
 #include "runtime/event_bus.h"
+#include "runtime/steps.h"
 #include "runtime/tal_file.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_random.h"
@@ -34,21 +35,6 @@ namespace {
 
 std::atomic<uint32_t> protocol_attr = 0;
 
-struct STEP_S {
-    const char* failure;  // the log text, with the code
-    std::function<int()> run;
-};
-
-int run_steps(std::span<const STEP_S> steps) {
-    for (const STEP_S& step : steps) {
-        const int ret = step.run();
-        if (ret == OPRT_OK) continue;
-        PR_ERR("%s %d", step.failure, ret);
-        return ret;
-    }
-    return OPRT_OK;
-}
-
 int seed_random(void*) {
     PR_NOTICE("uni_random_init...");
     return uni_random_init();
@@ -56,8 +42,8 @@ int seed_random(void*) {
 
 int open_stores(const std::string& path) {
     const STEP_S steps[] = {
-        {"db init fails", [&] { return ws_db_init(path); }},
-        {"rcd db init fails", [&] { return rcd_db_init(path); }},
+        {"db init fails ", [&] { return ws_db_init(path); }},
+        {"rcd db init fails ", [&] { return rcd_db_init(path); }},
     };
     return run_steps(steps);
 }
@@ -124,30 +110,29 @@ int rori_iot_init(const std::string& storage_path, const std::optional<RORI_INIT
         PR_WARN("storage path %s has no / at its end", storage_path.c_str());
 
     const STEP_S steps[] = {
-        {"rori_os_adapter_init err", rori_os_adapter_init},
-        {"rori base utilities init err", rori_base_utilities_init},
-        {"subscribe db.init err",
+        {"rori_os_adapter_init err ", rori_os_adapter_init},
+        {"rori base utilities init err ", rori_base_utilities_init},
+        {"subscribe db.init err ",
          [] {
              return ty_subscribe_event("db.init", "rand_init", seed_random, SUBSCRIBE_TYPE_ONETIME);
          }},
-        {"uf_db_init err", uf_db_init},
-        {"open stores err",
+        {"uf_db_init err ", uf_db_init},
+        {"open stores err ",
          [&] { return used.storage_mode == 1 ? open_stores(storage_path) : OPRT_OK; }},
-        {"early.init err",
+        {"early.init err ",
          [] {
-             (void)ty_publish_event("early.init",
-                                    nullptr);  // its subscribers answer for themselves
+             (void)ty_publish_event("early.init");  // its subscribers answer for themselves
              return OPRT_OK;
          }},
-        {"mqc app init fails", mqc_app_init},
-        {"smart frame init fails", sf_init},
-        {"rori_svc_online_log_init err",
+        {"mqc app init fails ", mqc_app_init},
+        {"smart frame init fails ", sf_init},
+        {"rori_svc_online_log_init err ",
          [&] { return rori_svc_online_log_init(used.environment); }},
-        {"log_seq_init err", [&] { return log_seq_init(used.log_seq_path); }},
-        {"ty_work_queue init fails", tal_workq_init},
-        {"remote reboot init fails", rori_devos_rmt_reboot_hook_run},
-        {"rori_log_upd_init init fails", rori_log_upd_init},
-        {"rori tls init fails", [] { return rori_tls_init(tls_ca_expired); }},
+        {"log_seq_init err ", [&] { return log_seq_init(used.log_seq_path); }},
+        {"ty_work_queue init fails ", tal_workq_init},
+        {"remote reboot init fails ", rori_devos_rmt_reboot_hook_run},
+        {"rori_log_upd_init init fails ", rori_log_upd_init},
+        {"rori tls init fails ", [] { return rori_tls_init(tls_ca_expired); }},
     };
     return run_steps(steps);
 }

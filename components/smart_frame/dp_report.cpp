@@ -6,6 +6,7 @@
 #include "runtime/callback.h"
 #include "runtime/event_bus.h"
 #include "runtime/plat_clock.h"
+#include "runtime/steps.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"
 #include "runtime/uni_time.h"
@@ -390,27 +391,18 @@ int sync_after(const char* event) {
 }
 
 int start_engine() {
-    const struct {
-        const char* what;
-        std::function<int()> start;
-    } STEPS[] = {
-        {"timer_init", tal_sw_timer_init},
-        {"tal_workq_init", tal_workq_init},
-        {"dp_sync_init", dp_sync_init},
-        {"dp_reliable_init", dp_reliable_init},
-        {"dp command", [] { return iot_mqc_app_register_cb(PRO_DP_CMD, mqc_dp_cmd_cb); }},
-        {"dp query", [] { return iot_mqc_app_register_cb(PRO_DP_QUERY, mqc_dp_query_cb); }},
-        {"mqtt.con", [] { return sync_after("mqtt.con"); }},
+    const STEP_S steps[] = {
+        {"timer_init err:", tal_sw_timer_init},
+        {"tal_workq_init err:", tal_workq_init},
+        {"dp_sync_init err:", dp_sync_init},
+        {"dp_reliable_init err:", dp_reliable_init},
+        {"dp command err:", [] { return iot_mqc_app_register_cb(PRO_DP_CMD, mqc_dp_cmd_cb); }},
+        {"dp query err:", [] { return iot_mqc_app_register_cb(PRO_DP_QUERY, mqc_dp_query_cb); }},
+        {"mqtt.con err:", [] { return sync_after("mqtt.con"); }},
         // The session outlives a cable that is out for a moment; reports don't.
-        {"link.up", [] { return sync_after("link.up"); }},
+        {"link.up err:", [] { return sync_after("link.up"); }},
     };
-    for (const auto& step : STEPS) {
-        const int ret = step.start();
-        if (ret == 0) continue;
-        PR_ERR("%s err:%d", step.what, ret);
-        return ret;
-    }
-    return 0;
+    return run_steps(steps);
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "network_link/network_link.h"
 #include "runtime/event_bus.h"
+#include "runtime/steps.h"
 #include "runtime/tal_log.h"
 #include "runtime/tal_os.h"
 #include "runtime/uni_text.h"
@@ -71,27 +72,18 @@ int tell_running() {
     return 0;
 }
 
-struct RUN_STEP_S {
-    const char* name;
-    int (*run)();
-};
-
-constexpr RUN_STEP_S RUN_STEPS[] = {
-    {"application", tell_running},
-    {"identity", register_identity},
-    {"mqtt", mqc_app_start},
-    {"timers", [] { return rori_svc_timer_task_init(TIMER_CAPACITY); }},
-    {"upgrade", rori_svc_upgrade_active},
-    {"online log", [] { return rori_svc_online_log_active(0); }},
-    {"daemons", rori_svc_devos_daemons_start},
-    {"commands", rori_devos_mqc_init},
-};
-
 void run_gateway() {
-    for (const RUN_STEP_S& step : RUN_STEPS) {
-        const int ret = step.run();
-        if (ret == 0) continue;
-        PR_ERR("%s ret:%d", step.name, ret);
+    const STEP_S steps[] = {
+        {"application ret:", tell_running},
+        {"identity ret:", register_identity},
+        {"mqtt ret:", mqc_app_start},
+        {"timers ret:", [] { return rori_svc_timer_task_init(TIMER_CAPACITY); }},
+        {"upgrade ret:", rori_svc_upgrade_active},
+        {"online log ret:", [] { return rori_svc_online_log_active(0); }},
+        {"daemons ret:", rori_svc_devos_daemons_start},
+        {"commands ret:", rori_devos_mqc_init},
+    };
+    if (run_steps(steps) != 0) {
         PR_ERR("******activated failed******");
         return;
     }
