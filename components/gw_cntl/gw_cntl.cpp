@@ -215,7 +215,7 @@ int rori_devos_set_dst_tbl(std::string_view json_text) {
     const JSON_PTR root(cJSON_ParseWithLength(json_text.data(), json_text.size()));
     if (!cJSON_IsArray(root.get())) {
         PR_ERR("json parse err:%.*s", int(json_text.size()), json_text.data());
-        return -8;
+        return OPRT_BAD_JSON;
     }
     const int count = cJSON_GetArraySize(root.get());
     if (size_t(count) > SUM_ZONE_MAX) {

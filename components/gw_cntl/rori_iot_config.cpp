@@ -120,7 +120,7 @@ int rori_load_config(const std::string& path) {
     const JSON_PTR root(cJSON_ParseWithLength(text.data(), text.size()));
     if (!root) {
         PR_ERR("file parse error");
-        return OPRT_CONFIG_NO_JSON;
+        return OPRT_BAD_JSON;
     }
     ret = rori_set_config(root.get());
     if (ret != OPRT_OK) {

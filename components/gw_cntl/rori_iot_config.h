@@ -22,13 +22,12 @@ struct RORI_IOT_CONFIG_S {
     JSON_PTR root;                   // the whole file, for members of other modules; null at first
 };
 
-constexpr int OPRT_CONFIG_NO_JSON = -8;
 constexpr int OPRT_CONFIG_OPEN = -27;
 constexpr int OPRT_CONFIG_READ = -28;
 
 // 0 also when a configuration is loaded already: that one stays. -1 for an
-// empty file, -2 without a path, or one of the codes above; after a failure
-// another file may be tried.
+// empty file, -2 without a path, OPRT_BAD_JSON or one of the codes above; after a
+// failure another file may be tried.
 int rori_load_config(const std::string& path);
 int rori_set_config(const cJSON* root);  // keeps a copy of the tree
 const RORI_IOT_CONFIG_S& rori_get_config();

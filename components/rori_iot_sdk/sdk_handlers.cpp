@@ -21,7 +21,6 @@
 namespace {
 
 constexpr char SUBSCRIBER[] = "sdk_adpt_com";
-constexpr int OPRT_BAD_JSON = -8;
 
 struct APP_S {
     GW_APP_CBS_S gw;

@@ -1,4 +1,4 @@
-// Names that every module of the core uses: results, integer aliases.
+// Names that every module of the core uses: results, aliases of types.
 #pragma once
 
 #include <cstdint>
@@ -11,6 +11,7 @@ constexpr int OPRT_INVALID_PARM = -2;
 constexpr int OPRT_MALLOC_FAILED = -3;
 constexpr int OPRT_NOT_SUPPORTED = -4;
 constexpr int OPRT_NOT_FOUND = -6;
+constexpr int OPRT_BAD_JSON = -8;  // no JSON, or none of the form that is wanted
 
 using CHAR_T = char;
 using BYTE_T = uint8_t;

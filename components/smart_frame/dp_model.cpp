@@ -152,7 +152,7 @@ int parse_entries(const cJSON* root, DEV_SCHEMA_S& schema) {
     schema.dps.resize(cJSON_GetArraySize(root));
     const cJSON* entry = root ? root->child : nullptr;
     for (size_t i = 0; i < schema.dps.size(); ++i, entry = entry->next) {
-        if (!cJSON_IsObject(entry)) return DP_BAD_JSON;
+        if (!cJSON_IsObject(entry)) return OPRT_BAD_JSON;
         const int ret = parse_entry(entry, schema.dps[i]);
         if (ret != 0) return ret;
         if (member(entry, "passive")) schema.passive = true;
@@ -187,7 +187,7 @@ int gw_device_schema_parse(std::string_view schema, std::shared_ptr<const DEV_SC
     const JSON_PTR root(cJSON_ParseWithLength(schema.data(), schema.size()));
     if (!schema.empty() && !cJSON_IsArray(root.get())) {
         PR_ERR("cjson NULL:%.*s", int(schema.size()), schema.data());
-        return DP_BAD_JSON;
+        return OPRT_BAD_JSON;
     }
     const int num = cJSON_GetArraySize(root.get());
     if (num > DP_MAX) {

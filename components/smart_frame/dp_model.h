@@ -28,7 +28,6 @@ using DP_SET = std::bitset<256>;  // by DP id
 constexpr int DP_TOO_MANY = -7170;
 constexpr int DP_BAD_PROPERTY = -7169;
 constexpr int DP_NO_KEY = -9;
-constexpr int DP_BAD_JSON = -8;
 
 enum DP_MODE_E : uint8_t { DP_MODE_RW = 0, DP_MODE_WR = 1, DP_MODE_RO = 2 };
 enum DP_TRIGGER_E : uint8_t {

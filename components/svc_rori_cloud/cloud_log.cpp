@@ -26,7 +26,6 @@ namespace {
 constexpr std::string_view FILE_PREFIX = "log_seq_";
 constexpr size_t NAME_MAX_SIZE = 15;
 constexpr uint32_t RECORDS_MIN = 10;
-constexpr int OPRT_KNOWN = -4;
 constexpr const char* CONTENT_TYPE = "application/txt";
 constexpr uint32_t STACK_SIZE = 64 << 10;
 
@@ -252,7 +251,7 @@ int cloud_operation_reg_app_log_path_cb(std::function<std::string()> log_path) {
 
 int cloud_operation_init() {
     const int ret = mqc_app_reg_ext_proto("logQry", on_log_query);
-    return ret == OPRT_KNOWN ? OPRT_OK : ret;
+    return ret == OPRT_MQC_KNOWN ? OPRT_OK : ret;
 }
 
 int cloud_operation_pull_log_enabled() {

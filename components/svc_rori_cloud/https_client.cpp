@@ -2,7 +2,6 @@
 
 #include <curl/curl.h>
 #include <mbedtls/sha256.h>
-
 #include <strings.h>
 
 #include <algorithm>

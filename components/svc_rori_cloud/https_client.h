@@ -47,8 +47,8 @@ using HTTPS_BLOCK_CB =
 
 // Downloads a file of `total` bytes (0: as the server says) in blocks of at most
 // `max_block`. A broken transfer goes on from where it was, and ends with -1
-// after 180 s without progress or when the server refuses it. `digest`: 32 bytes, for the caller to
-// compare before the file is used.
+// after 180 s without progress or when the server refuses it. `digest`: 32
+// bytes, for the caller to compare before the file is used.
 int iot_httpc_download_file(std::string_view url, size_t max_block, const HTTPS_BLOCK_CB& take,
                             int64_t total, std::string_view key, std::string& digest);
 

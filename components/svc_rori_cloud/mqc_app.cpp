@@ -40,7 +40,6 @@ constexpr std::array REQUEST_PROTOCOLS = {PRO_CMD_REQUEST, PRO_NG_REQUEST, PRO_E
 
 constexpr std::string_view LAN_VERSION = "3.5";
 constexpr size_t HANDLER_MAX = 40;
-constexpr int OPRT_KNOWN = -4;
 constexpr int OPRT_REPLAYED = -5888;
 constexpr uint32_t DEFAULT_TIMEOUT_S = 6;
 constexpr int URL_AFTER_FAILURES = 5;
@@ -240,7 +239,7 @@ int add_request(uint32_t protocol, std::string_view name, MQC_REQUEST_CB handler
     const std::lock_guard lock(st.mtx);
     const bool is_new =
         st.requests.try_emplace({protocol, std::string(name)}, std::move(handler)).second;
-    return is_new ? OPRT_OK : OPRT_KNOWN;
+    return is_new ? OPRT_OK : OPRT_MQC_KNOWN;
 }
 
 }  // namespace

@@ -48,7 +48,9 @@ inline int rori_iot_clock_update_mqtt_register(MQC_PROTOCOL_CB handler) {
 
 // Requests by name, in the protocols 22, 55 and 64. The handler gets the object
 // that carries "reqType"; most requests have their arguments in its "data".
-// -2 without name or handler; -4 when the name is known: the first one stays.
+// -2 without name or handler; OPRT_MQC_KNOWN for a known name: the first handler
+// stays.
+constexpr int OPRT_MQC_KNOWN = -4;
 using MQC_REQUEST_CB = std::function<int(cJSON* request)>;
 int mqc_app_reg_cmd_proto(std::string_view req_type, MQC_REQUEST_CB handler);
 int mqc_ng_reg_ext_proto(std::string_view req_type, MQC_REQUEST_CB handler);

@@ -24,7 +24,7 @@ TEST(RoriIotConfig, KeepsTheFirstSoundFile) {
         int ret;
     } bad[] = {
         {"empty", "", -1},
-        {"cut off", R"({"pid":"p1")", OPRT_CONFIG_NO_JSON},
+        {"cut off", R"({"pid":"p1")", OPRT_BAD_JSON},
     };
     for (const auto& c : bad) {
         SCOPED_TRACE(c.what);
