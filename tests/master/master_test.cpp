@@ -3,29 +3,23 @@
 
 #include <chrono>
 #include <cstdio>
-#include <fstream>
-#include <iterator>
 #include <thread>
 
 #include "master/master_home.h"
 #include "tests/eventually.h"
+#include "tests/temp_dir.h"
 
 namespace {
 
-std::string log_text() {
-    std::ifstream in(MASTER_LOG);
-    return {std::istreambuf_iterator<char>(in), {}};
-}
-
 bool log_has(const std::string& text) {
-    return log_text().find(text) != std::string::npos;
+    return file_text(MASTER_LOG).find(text) != std::string::npos;
 }
 
 class Master : public testing::Test {
 protected:
     void TearDown() override {
         EXPECT_FALSE(log_has("Sanitizer: ")) << "in a build that looks for such faults";
-        if (HasFailure()) std::fputs(log_text().c_str(), stderr);
+        if (HasFailure()) std::fputs(file_text(MASTER_LOG).c_str(), stderr);
     }
 
     MasterHome home_;

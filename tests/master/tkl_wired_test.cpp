@@ -4,9 +4,9 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <chrono>
 #include <cstdlib>
-#include <thread>
+
+#include "tests/eventually.h"
 
 namespace {
 
@@ -32,14 +32,9 @@ TEST(Wired, FollowsTheInterface) {
 
     static std::atomic<int> told = -1;  // outlives the test, as the thread does
     ASSERT_EQ(tkl_wired_watch_status([](int now) { told = now; }), 0);
-    const auto wait_for = [](int wanted) {
-        for (int i = 0; i < 100 && told != wanted; ++i)
-            std::this_thread::sleep_for(std::chrono::milliseconds(50));
-        return told == wanted;
-    };
-    EXPECT_TRUE(wait_for(0));
+    EXPECT_TRUE(eventually([] { return told == 0; }));
     ASSERT_TRUE(run("ip addr add 10.9.8.7/24 dev eth0"));
-    EXPECT_TRUE(wait_for(1));
+    EXPECT_TRUE(eventually([] { return told == 1; }));
     EXPECT_EQ(tkl_wired_get_ip(ip), 0);
     EXPECT_EQ(ip.ip, "10.9.8.7");
 }

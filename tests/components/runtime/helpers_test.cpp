@@ -14,6 +14,7 @@
 #include "runtime/uni_codec.h"
 #include "runtime/uni_random.h"
 #include "runtime/uni_text.h"
+#include "tests/temp_dir.h"
 
 namespace {
 
@@ -174,26 +175,22 @@ TEST(Aes, FindsTheEndOfThePadding) {
 
 class Files : public testing::Test {
 protected:
-    std::string dir = [] {
-        char name[] = "/tmp/rori_files_XXXXXX";
-        return std::string(::mkdtemp(name));
-    }();
-    ~Files() override { std::filesystem::remove_all(dir); }
+    const TempDir dir;
 };
 
 TEST_F(Files, MakeFolders) {
-    EXPECT_EQ(uni_fs_mkdir(dir), 0);  // exists
-    EXPECT_NE(uni_fs_mkdir(dir + "/a/b"), 0);
-    EXPECT_EQ(uni_fs_mkdir_all(dir + "/a/b"), 0);
-    EXPECT_TRUE(uni_fs_is_exist(dir + "/a/b"));
-    EXPECT_EQ(uni_fs_mkdir(dir + "/a/b/c"), 0);
+    EXPECT_EQ(uni_fs_mkdir(dir.path()), 0);  // exists
+    EXPECT_NE(uni_fs_mkdir(dir / "a/b"), 0);
+    EXPECT_EQ(uni_fs_mkdir_all(dir / "a/b"), 0);
+    EXPECT_TRUE(uni_fs_is_exist(dir / "a/b"));
+    EXPECT_EQ(uni_fs_mkdir(dir / "a/b/c"), 0);
     bool exists = true;
-    EXPECT_EQ(rori_hal_fs_is_exist(dir + "/none", exists), 0);
+    EXPECT_EQ(rori_hal_fs_is_exist(dir / "none", exists), 0);
     EXPECT_FALSE(exists);
 }
 
 TEST_F(Files, WriteSeekAndRead) {
-    const std::string path = dir + "/f";
+    const std::string path = dir / "f";
     EXPECT_EQ(uf_get_size(path), -1);
     FILE* file = uf_open(path, "w+");
     ASSERT_NE(file, nullptr);

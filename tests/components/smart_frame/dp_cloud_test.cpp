@@ -1,10 +1,9 @@
 // The road of a command and a report with a real broker in between.
-#include <thread>
-
 #include "components/svc_rori_cloud/test_gateway.h"
 #include "network_link/network_link.h"
 #include "smart_frame/dp_model.h"
 #include "smart_frame/dp_report.h"
+#include "tests/eventually.h"
 
 namespace {
 
@@ -31,9 +30,7 @@ protected:
 
     static bool is_confirmed(uint8_t dpid) {
         const auto dp = get_dev_dp_cntl("", dpid);
-        for (int i = 0; i < 500 && dp->pv_stat != PV_CONFIRMED; ++i)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        return dp->pv_stat == PV_CONFIRMED;
+        return eventually([&] { return dp->pv_stat == PV_CONFIRMED; });
     }
 };
 

@@ -2,17 +2,16 @@
 
 #include <gmock/gmock.h>
 
-#include <chrono>
 #include <future>
 #include <set>
 #include <sstream>
-#include <thread>
 
 #include "components/smart_frame/engine_world.h"
 #include "runtime/gw_thread_pool.h"
 #include "runtime/sw_timer.h"
 #include "svc_rori_cloud/cloud_api.h"
 #include "svc_rori_cloud/reli_http.h"
+#include "tests/eventually.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -99,14 +98,13 @@ bool is_known(const std::string& id, uint8_t dpid) {
 
 // Devices are asked in a thread that comes and goes.
 std::vector<SF_DP_QUERY_S> wait_queries() {
-    for (int i = 0; i < 1000; ++i) {
-        {
-            const std::lock_guard lock(world().mtx);
-            if (!world().queries.empty()) return world().queries;
-        }
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    return {};
+    std::vector<SF_DP_QUERY_S> queries;
+    (void)eventually([&] {  // none: the test sees it
+        const std::lock_guard lock(world().mtx);
+        queries = world().queries;
+        return !queries.empty();
+    });
+    return queries;
 }
 
 }  // namespace

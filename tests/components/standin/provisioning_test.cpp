@@ -39,7 +39,7 @@ TEST_F(Provisioning, ListensForTokensUntilOneBindsTheGateway) {
     cloud_.stop();  // a power cut hit the router too
     ASSERT_EQ(svc_netcfg_qrcode_start(), 0);
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
-    ASSERT_EQ(cloud_.start(dir_ + "/cloud"), 0);
+    ASSERT_EQ(cloud_.start(dir_ / "cloud"), 0);
 
     EXPECT_NE(cloud_.bind("", 6500), 0);
     EXPECT_TRUE(tokens_.wait(1));

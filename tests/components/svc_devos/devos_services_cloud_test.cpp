@@ -34,7 +34,7 @@ protected:
 };
 
 TEST_F(DevosCloud, UploadsTheLog) {
-    const std::string path = dir_ + "/rori.log";
+    const std::string path = dir_ / "rori.log";
     std::ofstream(path) << "what happened";
     std::promise<int> ended;
     rori_devos_log_upd_set_cb({[&](std::string& out) {

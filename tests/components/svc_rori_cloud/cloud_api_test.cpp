@@ -33,7 +33,7 @@ public:
             answer.set_content("hello", "text/plain");
         });
         thread_ = std::thread([this] { http_.listen_after_bind(); });
-        while (!http_.is_running()) usleep(1000);
+        while (!http_.is_running()) std::this_thread::yield();
     }
     ~Server() {
         http_.stop();
@@ -160,7 +160,7 @@ TEST_F(CloudApi, ChecksCertificateAndHostName) {
         {"foreign name", {"other.example", "127.0.0.9", 86400}, true, -1},
         {"expired", {"localhost", "127.0.0.1", -3600}, true, -1},
     };
-    const std::string dir = dir_ + "/certs";
+    const std::string dir = dir_ / "certs";
     std::filesystem::create_directory(dir);
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);

@@ -4,6 +4,7 @@
 
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "test_gateway.h"
+#include "tests/eventually.h"
 
 namespace {
 
@@ -21,7 +22,7 @@ protected:
                        [this](std::string_view, const FW_UG_S&) { return allowed_.load(); }}),
                   0);
         ASSERT_EQ(rori_svc_upgrade_active(), 0);
-        std::ofstream(dir_ + "/fw.bin", std::ios::binary) << FIRMWARE;
+        std::ofstream(dir_ / "fw.bin", std::ios::binary) << FIRMWARE;
     }
 
     int start(std::string_view id, const FW_UG_S& info) {
@@ -52,10 +53,8 @@ protected:
                members + "}";
     }
 
-    bool is_normal_again() const {
-        for (int i = 0; i < 500 && get_gw_ext_stat() != GW_EXT_NORMAL; i++)
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        return get_gw_ext_stat() == GW_EXT_NORMAL;
+    static bool is_normal_again() {
+        return eventually([] { return get_gw_ext_stat() == GW_EXT_NORMAL; });
     }
 
     std::atomic<int> allowed_ = 1;
@@ -68,7 +67,7 @@ protected:
 };
 
 TEST_F(FwUpgrade, TakesWhatTheCloudOffers) {
-    ASSERT_EQ(cloud_.upgrade("gw", dir_ + "/fw.bin", "1.1.0"), 0);
+    ASSERT_EQ(cloud_.upgrade("gw", dir_ / "fw.bin", "1.1.0"), 0);
     ASSERT_TRUE(ended_.wait(1));
     EXPECT_EQ(result_, 0);
     EXPECT_EQ(stat_, GW_EXT_UPGRADE);

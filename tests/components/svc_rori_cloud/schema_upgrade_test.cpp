@@ -2,12 +2,10 @@
 #include "svc_rori_cloud/schema_upgrade.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <condition_variable>
 #include <deque>
-#include <filesystem>
 #include <mutex>
 
 #include "gw_cntl/gw_cntl.h"
@@ -15,6 +13,7 @@
 #include "runtime/event_bus.h"
 #include "runtime/sw_timer.h"
 #include "storage/rori_ws_db.h"
+#include "tests/temp_dir.h"
 
 namespace {
 
@@ -74,9 +73,7 @@ std::string next_step() {
 class SchemaUpgrade : public testing::Test {
 protected:
     void SetUp() override {
-        dir_ = (std::filesystem::temp_directory_path() / "rori_schema_XXXXXX").string();
-        ASSERT_TRUE(mkdtemp(dir_.data()));
-        ASSERT_EQ(ws_db_init(dir_ + "/"), 0);
+        ASSERT_EQ(ws_db_init(dir_.path()), 0);
         ASSERT_EQ(wd_gw_schema_write("s1", SCHEMA), 0);
         ASSERT_EQ(gw_cntl_update([](GW_CNTL_S& gw) {
                       gw.ext_stat = GW_EXT_NORMAL;
@@ -93,9 +90,8 @@ protected:
                                      }),
                   0);
     }
-    void TearDown() override { std::filesystem::remove_all(dir_); }
 
-    std::string dir_;
+    const TempDir dir_;
 };
 
 TEST_F(SchemaUpgrade, RunsUpdatesThenGetsWhileOnline) {

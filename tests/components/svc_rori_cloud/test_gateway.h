@@ -3,7 +3,6 @@
 #pragma once
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <condition_variable>
@@ -24,6 +23,7 @@
 #include "svc_rori_cloud/cloud_trust.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "svc_rori_cloud/mqtt_direct.h"
+#include "tests/temp_dir.h"
 #include "tools/cloud/stand_in_cloud.h"
 
 constexpr const char* TEST_UUID = "rori0123456789ab";
@@ -56,13 +56,11 @@ private:
 class TestGateway : public testing::Test {
 protected:
     void SetUp() override {
-        dir_ = (std::filesystem::temp_directory_path() / "rori_gw_XXXXXX").string();
-        ASSERT_TRUE(mkdtemp(dir_.data()));
         (void)tal_log_create_manage_and_init(LOG_LEVEL_INFO, 1024, tkl_log_output);
-        ASSERT_EQ(cloud_.start(dir_ + "/cloud"), 0);
+        ASSERT_EQ(cloud_.start(dir_ / "cloud"), 0);
         ASSERT_EQ(cloud_.add(TEST_UUID, TEST_AUTH_KEY, "testpid"), 0);
 
-        const std::string store = dir_ + "/gw/";
+        const std::string store = dir_ / "gw/";
         std::filesystem::create_directory(store);
         const std::string text =
             R"({"storage_path":")" + store + R"(","rori":{"cloud":)" + cloud_.config() + "}}";
@@ -103,7 +101,6 @@ protected:
         mqc_app_quit();
         rori_svc_mqtt_direct_stop();
         cloud_.stop();
-        std::filesystem::remove_all(dir_);
     }
 
     // Joins the home: waits for the token, activates and connects.
@@ -150,7 +147,7 @@ protected:
         });
     }
 
-    std::string dir_;
+    const TempDir dir_;
     StandInCloud cloud_;
     Counter connects_;
     Counter disconnects_;

@@ -2,6 +2,7 @@
 
 #include "svc_rori_cloud/https_client.h"
 #include "test_gateway.h"
+#include "tests/eventually.h"
 
 namespace {
 
@@ -11,7 +12,7 @@ protected:
     void SetUp() override {
         TestGateway::SetUp();
         ASSERT_EQ(rori_tls_init(tls_ca_expired), 0);
-        ASSERT_EQ(other_.start(dir_ + "/other"), 0);
+        ASSERT_EQ(other_.start(dir_ / "other"), 0);
         file_ = other_.put_file("f", "hello");
     }
     void TearDown() override {
@@ -20,10 +21,10 @@ protected:
     }
 
     void publish_ca() {
-        const std::string cas = dir_ + "/cloud/ca/";
+        const std::string cas = dir_ / "cloud/ca/";
         const std::string port = other_.url().substr(other_.url().rfind(':') + 1);
         std::filesystem::create_directories(cas);
-        std::filesystem::copy_file(dir_ + "/other/api-cert.pem", cas + "localhost-" + port + ".pem",
+        std::filesystem::copy_file(dir_ / "other/api-cert.pem", cas + "localhost-" + port + ".pem",
                                    std::filesystem::copy_options::overwrite_existing);
     }
 
@@ -82,13 +83,11 @@ TEST_F(TlsCaStore, RenewsTheCloudsOwnCertificate) {
     const auto size = [] { return std::filesystem::file_size(rori_tls_ca_file()); };
     const auto before = size();
     tls_ca_expired(0, cloud_.url());
-    for (int i = 0; i < 1000 && size() == before; i++)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    EXPECT_GT(size(), before);
+    EXPECT_TRUE(eventually([&] { return size() > before; }));
 }
 
 TEST_F(TlsCaStore, WritesOnlyWhatHasChanged) {
-    const std::string before = dir_ + "/before";
+    const std::string before = dir_ / "before";
     std::filesystem::create_hard_link(rori_tls_ca_file(), before);
     ASSERT_EQ(rori_tls_load_ca_from_db(), 0);  // each start does it
     EXPECT_TRUE(std::filesystem::equivalent(rori_tls_ca_file(), before));

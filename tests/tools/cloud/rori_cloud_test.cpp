@@ -6,16 +6,14 @@
 #include <unistd.h>
 
 #include <csignal>
-#include <filesystem>
 #include <fstream>
 #include <sstream>
 #include <vector>
 
 #include "tests/eventually.h"
+#include "tests/temp_dir.h"
 #include "tools/cloud/cloud_broker.h"
 #include "tools/cloud/cloud_home.h"
-
-namespace fs = std::filesystem;
 
 namespace {
 
@@ -39,16 +37,12 @@ struct TYPED_S {
 class RoriCloud : public testing::Test {
 protected:
     void SetUp() override {
-        std::string name = fs::temp_directory_path() / "rori_cloud_XXXXXX";
-        ASSERT_TRUE(mkdtemp(name.data()));
-        dir = name;
-        cloud = run({RORI_CLOUD, "--dir", dir + "/data", "start"}, dir + "/terminal1");
+        cloud = run({RORI_CLOUD, "--dir", dir / "data", "start"}, dir / "terminal1");
         ASSERT_TRUE(eventually([&] { return type("list").code == 0; }));
     }
     void TearDown() override {
         end(gateway, SIGKILL);
         end(cloud, SIGTERM);
-        fs::remove_all(dir);
     }
 
     static pid_t run(std::vector<std::string> words, const std::string& output) {
@@ -74,7 +68,7 @@ protected:
 
     TYPED_S type(const std::string& words) const {
         const std::string line =
-            std::string(RORI_CLOUD) + " --dir " + dir + "/data " + words + " 2>&1";
+            std::string(RORI_CLOUD) + " --dir " + dir / "data" + " " + words + " 2>&1";
         TYPED_S out;
         FILE* pipe = popen(line.c_str(), "r");
         if (!pipe) return out;
@@ -84,24 +78,24 @@ protected:
         return out;
     }
 
-    std::string dir;
+    const TempDir dir;
     pid_t cloud = 0;
     pid_t gateway = 0;
 };
 
 TEST_F(RoriCloud, BindsAGatewayAndSwitchesIt) {
-    const std::string file = dir + "/config_nbx.json";
-    std::ofstream(file) << R"({"storage_path":")" << dir << R"(/"})";
+    const std::string file = dir / "config_nbx.json";
+    std::ofstream(file) << R"({"storage_path":")" << dir.path() << R"("})";
     const TYPED_S added = type("add " + file);
     EXPECT_EQ(added.code, 0);
     const JSON_PTR config(cJSON_Parse(cloud_read_file(file).c_str()));
     const std::string uuid = json_string(config.get(), "uuid");
     EXPECT_EQ(added.text, uuid + " added, " + file + " completed\n");
-    EXPECT_EQ(json_string(config.get(), "storage_path"), dir + "/");
+    EXPECT_EQ(json_string(config.get(), "storage_path"), dir.path());
     EXPECT_EQ(type("list").text, uuid + "  not bound\n");
     EXPECT_EQ(type("set gw 1 true").text, "not sent; is the device bound? (-2)\n");
 
-    gateway = run({CORE_GATEWAY, file}, dir + "/gateway");
+    gateway = run({CORE_GATEWAY, file}, dir / "gateway");
     const std::string joined = type("bind").text;
     const std::string id = joined.substr(0, joined.find(' '));
     EXPECT_EQ(joined, id + " joined the home\n");
@@ -121,14 +115,14 @@ TEST_F(RoriCloud, BindsAGatewayAndSwitchesIt) {
     EXPECT_EQ(type("set gw 1 false").text, "TIME  command  gw 1 = false\nno report\n");
     EXPECT_EQ(type("nonsense").code, 2);
 
-    const std::string seen = cloud_read_file(dir + "/terminal1");
+    const std::string seen = cloud_read_file(dir / "terminal1");
     EXPECT_NE(seen.find("  request  gw rori.device.active\n"), std::string::npos) << seen;
     EXPECT_EQ(seen.find(json_string(config.get(), "authkey")), std::string::npos);
 }
 
 TEST_F(RoriCloud, LeavesNoBrokerBehind) {
     CLOUD_HOME_S home;
-    ASSERT_EQ(cloud_home_parse(cloud_read_file(dir + "/data/cloud.json"), home), 0);
+    ASSERT_EQ(cloud_home_parse(cloud_read_file(dir / "data/cloud.json"), home), 0);
     const auto port_is_free = [&] {
         return PortHold().take("127.0.0.1", home.mqtt_port) == home.mqtt_port;
     };

@@ -7,6 +7,7 @@
 
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "tests/eventually.h"
+#include "tests/temp_dir.h"
 #include "tools/cloud/cloud_home.h"
 #include "tools/cloud/small_gateway.h"
 
@@ -21,17 +22,10 @@ constexpr const char* PID = "product1";
 class Cloud : public testing::Test {
 protected:
     void SetUp() override {
-        std::string name = fs::temp_directory_path() / "cloud_XXXXXX";
-        ASSERT_TRUE(mkdtemp(name.data()));
-        dir = name;
         CLOUD_OPTIONS_S options;
         options.admin = [](const std::string& body) { return "did " + body; };
-        ASSERT_EQ(cloud.start(dir, options), 0);
+        ASSERT_EQ(cloud.start(dir.path(), options), 0);
         ASSERT_EQ(cloud.add(UUID, AUTH_KEY, PID), 0);
-    }
-    void TearDown() override {
-        cloud.stop();
-        fs::remove_all(dir);
     }
 
     // A gateway that has joined the home.
@@ -52,7 +46,7 @@ protected:
         return gw;
     }
 
-    std::string dir;
+    const TempDir dir;
     StandInCloud cloud;
 };
 
@@ -92,7 +86,7 @@ TEST_F(Cloud, GoesOnWhereItStopped) {
 
     cloud.stop();
     StandInCloud again;
-    ASSERT_EQ(again.start(dir), 0);
+    ASSERT_EQ(again.start(dir.path()), 0);
     EXPECT_EQ(again.config(), config);
     EXPECT_NE(again.list().find("2 = 20"), std::string::npos);
     ASSERT_TRUE(eventually([&] { return gw->is_online(); }));
@@ -154,7 +148,7 @@ TEST_F(Cloud, AnswersTheApis) {
 
     EXPECT_EQ(error_code(gw->request("no.such.api")), "API_OR_API_VERSION_WRONG");
     EXPECT_EQ(error_code(gw->request("../cloud")), "API_OR_API_VERSION_WRONG");
-    std::ofstream(dir + "/answers/no.such.api.json") << R"({"later":1})";
+    std::ofstream(dir / "answers/no.such.api.json") << R"({"later":1})";
     EXPECT_EQ(result(gw->request("no.such.api")), R"({"later":1})");
 }
 
@@ -200,8 +194,8 @@ TEST_F(Cloud, TellsARemovedGateway) {
 
 TEST_F(Cloud, OffersFirmware) {
     const auto gw = activate();
-    std::ofstream(dir + "/new.bin") << "hello";
-    ASSERT_EQ(cloud.upgrade("gw", dir + "/new.bin", "1.1.0"), 0);
+    std::ofstream(dir / "new.bin") << "hello";
+    ASSERT_EQ(cloud.upgrade("gw", dir / "new.bin", "1.1.0"), 0);
     const API_ANSWER_S answer = gw->request("rori.device.upgrade.silent.get");
     const cJSON* info = cJSON_GetObjectItem(answer.json.get(), "result");
     EXPECT_EQ(json_string(info, "url"), cloud.url() + "/files/new.bin");
@@ -245,13 +239,13 @@ TEST_F(Cloud, TakesCommandsFromItsOwnerOnly) {
     httplib::SSLClient client("localhost", atoi(cloud.url().substr(18).c_str()));
     client.set_ca_cert_path(cloud.ca_path().c_str());
     EXPECT_EQ(client.Post("/admin", "it", "text/plain")->status, 403);
-    const httplib::Headers proof = {{"Authorization", cloud_admin_proof(dir)}};
+    const httplib::Headers proof = {{"Authorization", cloud_admin_proof(dir.path())}};
     EXPECT_EQ(client.Post("/admin", proof, "it", "text/plain")->body, "did it");
 }
 
 TEST_F(Cloud, ServersTakeNewCertificates) {
     // Somebody else's certificate, handed out to a gateway that asks for it.
-    fs::copy_file(cloud.ca_path(), dir + "/ca/elsewhere-443.pem");
+    fs::copy_file(cloud.ca_path(), dir / "ca/elsewhere-443.pem");
     httplib::SSLClient client("localhost", atoi(cloud.url().substr(18).c_str()));
     client.set_ca_cert_path(cloud.ca_path().c_str());
     for (const auto& [host, status] : {std::pair("elsewhere", 200), std::pair("nowhere", 404)}) {
@@ -275,7 +269,7 @@ TEST_F(Cloud, ServersTakeNewCertificates) {
         SCOPED_TRACE(c.what);
         ASSERT_EQ(cloud.api_certificate(c.cert), 0);
         // Trusted, so that only the date or the name can be what is refused.
-        const std::string trusted = c.what == std::string("unknown") ? "" : dir + "/api-cert.pem";
+        const std::string trusted = c.what == std::string("unknown") ? "" : dir / "api-cert.pem";
         if (!trusted.empty())
             fs::copy_file(trusted, cloud.ca_path(), fs::copy_options::overwrite_existing);
         EXPECT_FALSE(reaches());
