@@ -1,6 +1,7 @@
 #include "tools/cloud/stand_in_cloud.h"
 
 #include <arpa/inet.h>
+#include <openssl/crypto.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -25,6 +26,14 @@ constexpr int TIMERS_CHANGED = 13;
 constexpr const char* UPGRADE_API = "rori.device.upgrade.silent.get";
 
 constexpr int START_WAIT_MS = 10000;
+
+// The MQTT library of a gateway in this process goes on while that exits, so
+// OpenSSL must not clean up behind its back. Only the very first call of OpenSSL can
+// say so, and cpp-httplib makes one while it is loaded: this comes before that.
+void keep_openssl() {
+    (void)OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
+}
+[[gnu::section(".preinit_array"), gnu::used]] void (*const before_libraries)() = keep_openssl;
 
 std::string local_key(CLOUD_STATE_S& st, const std::string& gw) {
     const std::lock_guard lock(st.mtx);
