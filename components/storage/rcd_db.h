@@ -5,8 +5,8 @@
 // the process, reboots or copies the directory calls rcd_db_save_all first.
 //
 // A value is any bytes, read back as written. Most owners store a text with
-// its NUL, because the files travel to programs that read them as C strings:
-// rcd_entry_kv_write(db, key, {text.c_str(), text.size() + 1}).
+// its NUL (`with_nul` of rori_ws_db.h), because the files travel to programs that
+// read them as C strings.
 //
 // A database's lock is held over its file work and its logs, so an output of
 // the log must not use the record store.

@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr size_t SUMMER_TIME_MAX = 256;
-
 // What can't be stored is in force all the same, and after the next start the
 // cloud tells it again.
 void store(const std::function<void(GW_AI&)>& change) {

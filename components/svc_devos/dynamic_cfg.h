@@ -4,11 +4,13 @@
 // For the device OS itself, with no lock held.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 #include "runtime/json_ptr.h"
 
 constexpr int DYNAMIC_CFG_NOT_TAKEN = 1;
+constexpr size_t SUMMER_TIME_MAX = 256;  // characters that fit in the store
 
 // Asks the cloud for the settings (DYNAMIC_CFG_... bits), applies and confirms
 // them. Waits for the answer: on "wq_system". Beside 0 and the request's error,

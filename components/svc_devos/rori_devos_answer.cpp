@@ -7,6 +7,7 @@
 #include "runtime/tal_log.h"
 #include "smart_frame/dp_model.h"
 #include "storage/rori_ws_db.h"
+#include "svc_devos/dynamic_cfg.h"
 #include "svc_devos/rori_devos_records.h"
 #include "svc_devos/rori_devos_reset.h"
 
@@ -15,7 +16,6 @@ namespace {
 constexpr size_t KEY_MAX = 16;
 constexpr size_t SCHEMA_ID_MAX = 16;
 constexpr size_t TIME_ZONE_MAX = 10;
-constexpr size_t SUMMER_TIME_MAX = 256;
 
 struct ANSWER_S {
     std::string key;

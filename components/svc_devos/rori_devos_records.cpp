@@ -12,6 +12,7 @@
 #include "svc_devos/rori_svc_devos_activate.h"
 #include "svc_devos/rori_svc_devos_daemons.h"
 #include "svc_devos/timer_task.h"
+#include "svc_devos/ty_meta_report.h"
 
 namespace {
 
@@ -325,7 +326,7 @@ int devos_records_clear(const DEVOS_INIT_PARAM_S& firmware) {
 
     rori_devos_stride_free_info();
     forget(DEVOS_STRIDE_KEY);
-    forget("kv.meta.report");  // another product has other properties
+    forget(META_REPORT_KEY);  // another product has other properties
     if (!old_schema.empty()) (void)wd_gw_schema_delete(old_schema);  // logs its failure
     rori_svc_timer_task_reset();
     auto* type = reinterpret_cast<void*>(intptr_t{GW_RESET_DATA_FACTORY});

@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr char STORE_KEY[] = "kv.meta.report";
 constexpr uint64_t REPORT_MS = 5000;
 
 struct STATE_S {
@@ -29,7 +28,7 @@ void report_metas();
 
 int forget(void*) {
     PR_DEBUG("reset meta in kv");
-    return wd_common_delete(STORE_KEY);
+    return wd_common_delete(META_REPORT_KEY);
 }
 
 STATE_S* create_state() {
@@ -52,8 +51,8 @@ cJSON* metas_of(const JSON_PTR& set) {
 
 JSON_PTR load() {
     std::string text;
-    const int ret = wd_common_read(STORE_KEY, text);
-    if (ret != 0 && ret != OPRT_NOT_FOUND) PR_ERR("read %s err:%d", STORE_KEY, ret);
+    const int ret = wd_common_read(META_REPORT_KEY, text);
+    if (ret != 0 && ret != OPRT_NOT_FOUND) PR_ERR("read %s err:%d", META_REPORT_KEY, ret);
     JSON_PTR set(cJSON_ParseWithLength(text.data(), text.size()));
     if (cJSON_IsObject(metas_of(set))) return set;
     set.reset(cJSON_CreateObject());
@@ -100,8 +99,8 @@ void report_metas() {
     PR_DEBUG("report meta to cloud");
     const std::string text = json_text(sent);
     if (http_meta_save(sent.get()) != 0) return (void)start_report();
-    if (const int ret = wd_common_write(STORE_KEY, text); ret != 0) {
-        PR_ERR("write %s err:%d", STORE_KEY, ret);
+    if (const int ret = wd_common_write(META_REPORT_KEY, text); ret != 0) {
+        PR_ERR("write %s err:%d", META_REPORT_KEY, ret);
         return;
     }
     const std::lock_guard lock(st.mtx);

@@ -6,6 +6,8 @@
 
 #include <cjson/cJSON.h>
 
+constexpr char META_REPORT_KEY[] = "kv.meta.report";  // of what was told, in the store
+
 int ty_meta_report_init();  // by the device OS
 
 enum META_REPORT_MODE_E {

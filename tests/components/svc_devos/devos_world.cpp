@@ -290,7 +290,7 @@ int iot_mqc_app_register_cb(uint32_t protocol, MQC_PROTOCOL_CB handler) {
     return 0;
 }
 int mqc_app_reg_cmd_proto(std::string_view name, MQC_REQUEST_CB handler) {
-    return requests.emplace(name, std::move(handler)).second ? 0 : -4;
+    return requests.emplace(name, std::move(handler)).second ? 0 : OPRT_MQC_KNOWN;
 }
 int deliver(uint32_t protocol, const std::string& message) {
     const JSON_PTR json(cJSON_Parse(message.c_str()));

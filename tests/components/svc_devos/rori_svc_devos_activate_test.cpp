@@ -36,9 +36,7 @@ struct CASE_S {
 std::string without(const char* member) {
     const JSON_PTR json(cJSON_Parse(activation_answer("1").c_str()));
     cJSON_DeleteItemFromObject(json.get(), member);
-    const std::unique_ptr<char, decltype(&cJSON_free)> text(cJSON_PrintUnformatted(json.get()),
-                                                            cJSON_free);
-    return text.get();
+    return json_text(json);
 }
 
 TEST(Activation, TellsHowItEnded) {

@@ -194,9 +194,7 @@ TEST(Daemons, TakeTheCloudsSettings) {
             answers["rori.device.meta.save"] = "{}";
             std::string ability = "untold";
             ty_subscribe_event("senior.ability", "test", [&](void* tree) {
-                char* text = tree ? cJSON_PrintUnformatted(static_cast<cJSON*>(tree)) : nullptr;
-                ability = text ? text : "none";
-                cJSON_free(text);
+                ability = tree ? json_text(static_cast<cJSON*>(tree)) : "none";
                 return 0;
             });
             start(dir.path(), true);

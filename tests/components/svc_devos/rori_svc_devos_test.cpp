@@ -94,6 +94,33 @@ void change_ai(const std::function<void(GW_AI&)>& change) {
     ASSERT_EQ(wd_gw_actv_if_write(ai), 0);
 }
 
+// The next start, and what follows once the cloud is back some rounds later.
+void expect_return_to_home(const std::string& folder, const DEVOS_INIT_PARAM_S& firmware) {
+    in_process([&] {
+        boot(folder, firmware);
+        for (int second = 0; second < 25; ++second) {
+            const auto next = fire_timers();
+            settle();
+            if (second == 9) {
+                EXPECT_THAT(next, ElementsAre(60000)) << "the next round";
+            }
+        }
+        EXPECT_NE(rori_svc_devos_get_state(), DEVOS_STATE_ACTIVE);
+        world.cloud = cloud_binds;
+        fire_timers();
+        settle();
+        EXPECT_EQ(rori_svc_devos_get_state(), DEVOS_STATE_ACTIVE);
+        EXPECT_EQ(count_notes("event dev.run"), 1);
+        EXPECT_EQ(stored_di().pk, firmware.product_key);
+    });
+    in_process([&] {  // from now on without the cloud
+        boot(folder, firmware);
+        EXPECT_EQ(rori_svc_devos_get_state(), DEVOS_STATE_ACTIVE);
+        EXPECT_EQ(get_gw_dev_id(), "id1");
+        for (const std::string& told : take_notes()) EXPECT_NE(told.substr(0, 3), "api");
+    });
+}
+
 // With the cloud away at first, so that a home that has to be restored survives
 // a restart in between.
 TEST(DevOs, KeepsTheHomeWhateverIsLost) {
@@ -149,31 +176,7 @@ TEST(DevOs, KeepsTheHomeWhateverIsLost) {
                 EXPECT_THAT(notes, Contains(row.asked));
             }
         });
-        if (!*row.asked) continue;
-        in_process([&] {  // the cloud is back only some rounds later
-            boot(dir.path(), firmware);
-            std::vector<uint64_t> last;
-            for (int second = 0; second < 25; ++second) {
-                last = fire_timers();
-                settle();
-                if (second == 9) {
-                    EXPECT_THAT(last, ElementsAre(60000)) << "the next round";
-                }
-            }
-            EXPECT_NE(rori_svc_devos_get_state(), DEVOS_STATE_ACTIVE);
-            world.cloud = cloud_binds;
-            fire_timers();
-            settle();
-            EXPECT_EQ(rori_svc_devos_get_state(), DEVOS_STATE_ACTIVE);
-            EXPECT_EQ(count_notes("event dev.run"), 1);
-            EXPECT_EQ(stored_di().pk, firmware.product_key);
-        });
-        in_process([&] {
-            boot(dir.path(), firmware);
-            EXPECT_EQ(rori_svc_devos_get_state(), DEVOS_STATE_ACTIVE);
-            EXPECT_EQ(get_gw_dev_id(), "id1");
-            for (const std::string& told : take_notes()) EXPECT_NE(told.substr(0, 3), "api");
-        });
+        if (*row.asked) expect_return_to_home(dir.path(), firmware);
     }
 }
 
