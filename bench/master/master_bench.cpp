@@ -45,7 +45,7 @@ double processor_ms(pid_t pid) {
     return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
 }
 
-// --- the gateway, with somebody who looks on ---------------------------------------------
+// --- the gateway, with somebody who looks on
 
 std::string schema() {
     std::string out;
@@ -87,7 +87,7 @@ int run_gateway() {
     for (;;) pause();
 }
 
-// --- its home --------------------------------------------------------------------------------
+// --- its home
 
 double middle(std::vector<double> values) {
     std::ranges::sort(values);

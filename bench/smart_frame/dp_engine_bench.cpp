@@ -95,7 +95,7 @@ std::vector<OBJ_DP_S> values(int count, int value) {
     return dps;
 }
 
-// --- reports --------------------------------------------------------------------------
+// --- reports
 
 void report_many(benchmark::State& bench, const std::string& dev_id, int count, bool changed) {
     std::vector<OBJ_DP_S> dps = values(count, 0);
@@ -131,7 +131,7 @@ void report_from_8_threads(benchmark::State& bench) {
 }
 BENCHMARK(report_from_8_threads)->ArgName("devices")->Arg(1)->Arg(8)->Threads(8)->UseRealTime();
 
-// --- commands -------------------------------------------------------------------------
+// --- commands
 
 void on_command(std::function<void(const SF_OBJ_CMD_S&)> run) {
     gw_cntl_update([&](GW_CNTL_S& gw) {
@@ -191,7 +191,7 @@ BENCHMARK(phone_message_behind_50_commands)
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
 
-// --- reconnect ------------------------------------------------------------------------
+// --- reconnect
 
 // A broker that acknowledges each message after `delay_ms`.
 class SlowBroker final {
@@ -267,7 +267,7 @@ BENCHMARK(reconnect_until_all_is_confirmed)
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
 
-// --- start ----------------------------------------------------------------------------
+// --- start
 
 void load_200_devices_of_one_kind(benchmark::State& bench) {
     start();

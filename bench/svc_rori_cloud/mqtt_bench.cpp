@@ -155,7 +155,7 @@ Line& line() {
     return made;
 }
 
-// ---- the library alone
+// --- the library alone
 
 class Bare final {
 public:
@@ -220,7 +220,7 @@ BARE_S& bare() {
     return *made;
 }
 
-// ---- measuring
+// --- measuring
 
 template <class Send, class Arrive>
 void measure(benchmark::State& state, Send send, Arrive arrive) {

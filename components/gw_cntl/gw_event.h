@@ -23,7 +23,7 @@ int gw_event_publish(std::string_view name, const void* data = nullptr);
 int gw_event_subscribe(std::string_view name, std::string_view desc, EVENT_SUBSCRIBE_CB callback,
                        SUBSCRIBE_TYPE_E type = SUBSCRIBE_TYPE_NORMAL);
 
-// --- orders ---------------------------------------------------------------------
+// --- orders
 
 // uint32_t: seconds for which devices may join, 0 ends it.
 constexpr char GW_EVT_CTL_DEVADD[] = "ctl.dev-add";
@@ -35,7 +35,7 @@ enum GW_RESET_CTL_E : uint32_t { GW_RESET_CTL_UNACTIVE = 0, GW_RESET_CTL_UNREGIS
 // FW_UG_S: new firmware for the gateway or one of its radios.
 constexpr char GW_EVT_CTL_UPGRADE[] = "ctl.upgrade";
 
-// --- states of the gateway --------------------------------------------------------
+// --- states of the gateway
 
 // uint32_t: GW_STATUS_E.
 constexpr char GW_EVT_ACTIVE_STAT[] = "stat.active";
@@ -53,7 +53,7 @@ constexpr char GW_EVT_UPGRADE_STAT[] = "stat.upgrade";
 // uint32_t: 0.
 constexpr char GW_EVT_LOG_PERSIST[] = "gw.log.persist";
 
-// --- devices -----------------------------------------------------------------------
+// --- devices
 
 constexpr char GW_EVT_ADD_PERMIT_STAT[] = "stat.permit";
 struct GW_PERMIT_STAT_S {
@@ -107,7 +107,7 @@ struct GW_LQI_QUERY_S {
     const cJSON* request = nullptr;  // the whole request
 };
 
-// --- on the bus without the prefix ---------------------------------------------------
+// --- on the bus without the prefix
 
 // None: all local services have started. For ty_subscribe_event.
 constexpr char GW_EVT_GW_BASE_RUN[] = "gw.base.run";

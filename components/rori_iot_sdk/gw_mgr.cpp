@@ -67,7 +67,7 @@ bool first_time(bool STATE_S::*flag) {
     return first;
 }
 
-// --- the data of a former home ------------------------------------------------------------
+// --- the data of a former home
 
 // The mark goes last: after a power cut the clearing is done again.
 int clear_home_data() {
@@ -103,7 +103,7 @@ int on_reset(void* data) {
     return OPRT_OK;
 }
 
-// --- connections with the cloud --------------------------------------------------------------
+// --- connections with the cloud
 
 // They need the services of the running step, see below.
 void sync_with_cloud() {
@@ -171,7 +171,7 @@ void services_started() {
     tell_services();
 }
 
-// --- the two steps of the start ------------------------------------------------------------------
+// --- the two steps of the start
 
 uint32_t device_attributes() {
     constexpr uint32_t CAN_REPLACE = 0x400;
@@ -252,7 +252,7 @@ int on_activated(void* data) {
     return gw_subdev_sigmesh_sync();
 }
 
-// --- permission for upgrades -----------------------------------------------------------
+// --- permission for upgrades
 
 int may_upgrade(const FW_UG_S& info) {
     if (!fault_replace_upgrade_allow(info)) {
@@ -282,7 +282,7 @@ void ask_before_upgrades(GW_IOT_CBS_S& cbs) {
     };
 }
 
-// --- preparation -----------------------------------------------------------------------
+// --- preparation
 
 SUBDEV_SF_CBS_S engine_of_data_points() {
     if (gw_mgr_get_engr_mode()) return {engr_send_gw_dev_cmd, engr_sf_adapter_ops_reg};

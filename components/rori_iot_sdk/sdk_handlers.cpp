@@ -57,7 +57,7 @@ void publish_number(std::string_view event, uint32_t value) {
     LOG_CALL(gw_event_publish(event, &value));
 }
 
-// --- the core's callbacks ------------------------------------------------------------------
+// --- the core's callbacks
 
 void on_active_stat(uint8_t status) {
     PR_INFO("device active stat update, status: %d", status);
@@ -95,7 +95,7 @@ void on_short_url(std::string_view json) {
         callbacks->gw.gw_active_shorturl_cb(url->valuestring);
 }
 
-// --- events ------------------------------------------------------------------------------------
+// --- events
 
 int reboot() {
     if (const auto restart = app()->gw.gw_reboot_cb) restart();
@@ -130,7 +130,7 @@ int on_ctl_reset(void* data) {
     return OPRT_OK;
 }
 
-// --- network status ----------------------------------------------------------------------------
+// --- network status
 
 int on_cloud(uint32_t connected) {
     publish_number(GW_EVT_NET_STAT, connected);
@@ -161,7 +161,7 @@ int on_wifi(uint8_t status) {
     return gw_event_publish(GW_EVT_WIFI_STAT, &status);
 }
 
-// --- what the cloud asks ---------------------------------------------------------------
+// --- what the cloud asks
 
 enum CONN_TYPE_E { CONN_WIRED = 0, CONN_WIFI = 1, CONN_CELLULAR = 2 };
 constexpr uint32_t LINK_CELLULAR = 4;
@@ -215,7 +215,7 @@ int on_lqi_query(const cJSON* request) {
     return gw_event_publish(GW_EVT_LQI_QUERY, &query);
 }
 
-// --- leaving the home ------------------------------------------------------------------
+// --- leaving the home
 
 int leave(int (*how)(const GW_RESET_REQ_S&), const char* name) {
     if (!get_gw_cntl()->is_init) return OPRT_COM_ERROR;

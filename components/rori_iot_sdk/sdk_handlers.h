@@ -41,7 +41,7 @@ int rori_iot_wifi_nw_monitor_reg(NET_STAT_CB tell, uint32_t interval_s);
 // The ways in which a phone can hand over the Wi-Fi's name and password.
 int rori_iot_wifi_netcfg_init(uint8_t netcfg_type, const GW_WSM& stored);
 
-// --- for the SDK's start ---------------------------------------------------------------------
+// --- for the SDK's start
 
 void sdk_handlers_fill_iot_cbs(GW_IOT_CBS_S& cbs);
 void sdk_handlers_subscribe();      // schema updates, reboot, joining, reset

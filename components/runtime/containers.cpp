@@ -83,7 +83,7 @@ int check(const GW_EZ_LIST* list) {
 
 }  // namespace
 
-// ---- Easy map
+// --- Easy map
 
 int gw_ez_map_create(const GW_EZ_MAP_PARAM_S& param, GW_EZ_MAP*& out) {
     if (!param.free_cb) return bad_param();
@@ -153,7 +153,7 @@ int gw_ez_map_destroy(GW_EZ_MAP* map) {
     return OPRT_OK;
 }
 
-// ---- Easy set
+// --- Easy set
 
 int gw_ez_set_create(GW_EZ_SET*& out) {
     out = new GW_EZ_SET;
@@ -244,7 +244,7 @@ int gw_ez_set_load(GW_EZ_SET* set, char separator, std::string_view text) {
     return OPRT_OK;
 }
 
-// ---- Easy list
+// --- Easy list
 
 int gw_ez_list_create(const GW_EZ_LIST_PARAM_S& param, GW_EZ_LIST*& out) {
     if (!param.free_cb) return bad_param();
@@ -335,7 +335,7 @@ int gw_ez_list_destroy(GW_EZ_LIST* list) {
     return OPRT_OK;
 }
 
-// ---- Hash map
+// --- Hash map
 
 HASHMAP_S* hashmap_new(uint32_t bucket_num) {
     if (bucket_num == 0) return nullptr;
@@ -385,7 +385,7 @@ uint32_t hashmap_length(const HASHMAP_S* map) {
     return map ? map->count : 0;
 }
 
-// ---- Bounded queue
+// --- Bounded queue
 
 int uni_queue_create(uint32_t capacity, uint32_t unit_size, UNI_QUEUE_S*& out) {
     if (capacity == 0 || unit_size == 0) return OPRT_INVALID_PARM;
@@ -438,7 +438,7 @@ int uni_queue_release(UNI_QUEUE_S* queue) {
     return OPRT_OK;
 }
 
-// ---- Shared data
+// --- Shared data
 
 RFC_DATA_S* cr_rfc_data(std::vector<uint8_t> data, uint32_t holders) {
     return data.empty() ? nullptr : new RFC_DATA_S{std::move(data), {holders}};

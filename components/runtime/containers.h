@@ -12,7 +12,7 @@
 #include <string_view>
 #include <vector>
 
-// ---- Easy map: text -> value, walked newest first. It owns its values.
+// --- Easy map: text -> value, walked newest first. It owns its values.
 struct GW_EZ_MAP;
 using GW_MAP_TRAVERSAL_CB = std::function<int(const std::string& key, void* value)>;
 struct GW_EZ_MAP_PARAM_S {
@@ -32,7 +32,7 @@ inline int gw_ez_map_free(GW_EZ_MAP* map) {
     return gw_ez_map_destroy(map);
 }
 
-// ---- Easy set: texts, walked newest first, stored as one separated text.
+// --- Easy set: texts, walked newest first, stored as one separated text.
 struct GW_EZ_SET;
 using GW_SET_TRAVERSAL_CB = std::function<int(const std::string& text)>;
 int gw_ez_set_create(GW_EZ_SET*& out);
@@ -51,7 +51,7 @@ int gw_ez_set_save(const GW_EZ_SET* set, char separator, std::string& text);
 // for equal members. An empty text adds nothing.
 int gw_ez_set_load(GW_EZ_SET* set, char separator, std::string_view text);
 
-// ---- Easy list: queue, sorted list and searchable collection of values.
+// --- Easy list: queue, sorted list and searchable collection of values.
 // Clearing and destroying free the values; taking them out doesn't.
 struct GW_EZ_LIST;
 struct GW_EZ_LIST_PARAM_S {
@@ -77,7 +77,7 @@ inline int gw_ez_list_free(GW_EZ_LIST* list) {
     return gw_ez_list_destroy(list);
 }
 
-// ---- Hash map: text -> one or more values, the newest first. Values stay the
+// --- Hash map: text -> one or more values, the newest first. Values stay the
 // caller's, also when the map is freed.
 struct HASHMAP_S;
 HASHMAP_S* hashmap_new(uint32_t bucket_num);  // null for 0
@@ -91,7 +91,7 @@ int hashmap_remove(HASHMAP_S* map, std::string_view key, const void* value = nul
 void hashmap_free(HASHMAP_S* map);
 uint32_t hashmap_length(const HASHMAP_S* map);
 
-// ---- Links that stand in the records they chain, closed to a ring.
+// --- Links that stand in the records they chain, closed to a ring.
 struct RORI_LIST_S {
     RORI_LIST_S* next = this;
     RORI_LIST_S* prev = this;
@@ -113,7 +113,7 @@ inline void rori_list_del(RORI_LIST_S& node) {
     node.prev->next = node.next;
 }
 
-// ---- Bounded queue of units of one size, copied in and out; any thread.
+// --- Bounded queue of units of one size, copied in and out; any thread.
 struct UNI_QUEUE_S;
 int uni_queue_create(uint32_t capacity, uint32_t unit_size, UNI_QUEUE_S*& out);
 int uni_queue_push(UNI_QUEUE_S* queue, const void* unit, int position);  // 0 tail, 1 head; -24 full
@@ -130,7 +130,7 @@ int uni_queue_clear(UNI_QUEUE_S* queue);
 uint32_t uni_queue_used_num(UNI_QUEUE_S* queue);
 int uni_queue_release(UNI_QUEUE_S* queue);
 
-// ---- Data that several holders share; the last one to let go frees it.
+// --- Data that several holders share; the last one to let go frees it.
 struct RFC_DATA_S;
 // Null for empty data. Move the vector in to save the copy.
 RFC_DATA_S* cr_rfc_data(std::vector<uint8_t> data, uint32_t holders);

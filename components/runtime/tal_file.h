@@ -20,7 +20,7 @@
 #include "runtime/bytes.h"
 #include "runtime/tal_log.h"
 
-// ---- Paths. 0 on success.
+// --- Paths. 0 on success.
 inline int rori_hal_fs_mkdir(const std::string& path) {
     return ::mkdir(path.c_str(), 0755);
 }
@@ -58,7 +58,7 @@ inline int uni_fs_mkdir_all(const std::string& path) {
     return -1;
 }
 
-// ---- Streams. Counts are in bytes.
+// --- Streams. Counts are in bytes.
 inline FILE* rori_hal_fopen(const std::string& path, const std::string& mode) {
     return std::fopen(path.c_str(), (mode + "e").c_str());
 }
@@ -96,7 +96,7 @@ inline int rori_hal_ftruncate(int fd, int64_t size) {
     return ::ftruncate(fd, size);
 }
 
-// ---- The same, stream first.
+// --- The same, stream first.
 inline int uf_db_init() {
     return 0;
 }
@@ -159,7 +159,7 @@ inline bool uf_is_exist(const std::string& path) {
     return written == 0 ? -1 : written;
 }
 
-// ---- And once more under the names that some modules use.
+// --- And once more under the names that some modules use.
 constexpr auto uf_file_open = uf_open;
 constexpr auto uf_file_close = uf_close;
 constexpr auto uf_file_seek = uf_seek;

@@ -20,7 +20,7 @@ int missing(const char* what) {
     return OPRT_INVALID_PARM;
 }
 
-// --- schema -------------------------------------------------------------------
+// --- schema
 
 int read_type(const cJSON* type_spec, DP_SPEC_S& spec);
 int read_members(const cJSON* properties, DP_SPEC_S& spec);
@@ -157,7 +157,7 @@ int read_members(const cJSON* properties, DP_SPEC_S& spec) {
     return set_size(size, spec);
 }
 
-// --- JSON to bytes --------------------------------------------------------------
+// --- JSON to bytes
 
 void put_word(uint32_t word, char* at) {
     for (uint32_t i = 0; i < WORD_SIZE; ++i) at[i] = char(word >> (8 * i));
@@ -257,7 +257,7 @@ int write_array(const DP_SPEC_S& spec, const cJSON* json, char* at) {
     return 0;
 }
 
-// --- bytes to JSON --------------------------------------------------------------
+// --- bytes to JSON
 
 uint32_t get_word(const char* at) {
     uint32_t word = 0;

@@ -71,7 +71,7 @@ DTT_TYPE_E trans_type_of(const cJSON* root) {
     return DTT_SCT_UNC;
 }
 
-// --- answers to queries -------------------------------------------------------------
+// --- answers to queries
 
 std::string print_values(DEV_CNTL_S& dev, const DP_SET& dpids) {
     std::string dps;
@@ -96,7 +96,7 @@ int obj_dp_qry_dpid(const COMMAND_S& cmd, const DP_SET& dpids) {
     return mqc_obj_dp_query(answer->serial, answer->text);
 }
 
-// --- reading a command ----------------------------------------------------------------
+// --- reading a command
 
 bool is_special(const cJSON* item, uint8_t dpid) {
     if (dpid < SPECIAL_DP_MIN) return false;
@@ -198,7 +198,7 @@ void note(COMMAND_S& cmd) {
     cmd.is_current = is_current && std::ranges::any_of(cmd.items, is_object);
 }
 
-// --- delivery -------------------------------------------------------------------------
+// --- delivery
 
 void tell_trans_type(const COMMAND_S& cmd, uint8_t dpid) {
     STATE_S& st = state();
@@ -278,7 +278,7 @@ int handle_recv_dp(COMMAND_S& cmd) {
     return 0;
 }
 
-// --- the worker -----------------------------------------------------------------------
+// --- the worker
 
 // All members of a group hear the command; the phones see by this echo that it
 // was given.

@@ -24,7 +24,7 @@ STATE_S& state() {
     return *st;
 }
 
-// --- schema -------------------------------------------------------------------
+// --- schema
 
 int missing(const char* key) {
     PR_ERR("get %s null", key);

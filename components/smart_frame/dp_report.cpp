@@ -50,7 +50,7 @@ std::shared_ptr<const HOOKS> hooks_now() {
     return st.hooks;
 }
 
-// --- channels ---------------------------------------------------------------------
+// --- channels
 
 constexpr uint32_t CHAN_MQTT = 1;
 constexpr uint32_t CHAN_LAN = 2;
@@ -64,7 +64,7 @@ uint32_t choose_channels() {
     return channels;
 }
 
-// --- one report ---------------------------------------------------------------------
+// --- one report
 
 using PLACES = std::bitset<DPS_MAX>;  // places in the array of a report; a raw report has one
 
@@ -192,7 +192,7 @@ uint32_t filter(REPORT_S& r, DP_SET& ids) {
     return serial;
 }
 
-// --- text ---------------------------------------------------------------------------
+// --- text
 
 size_t room_for(const REPORT_S& r) {
     constexpr size_t FRAME = 80;   // device id and form
@@ -263,7 +263,7 @@ void compose(REPORT_S& r, const DP_SET& ids, uint32_t serial) {
     dp_message_end(r.cid, {}, form_of(r), text);
 }
 
-// --- sending ------------------------------------------------------------------------
+// --- sending
 
 void post_to_lan(const SF_MSG_PTR& message) {
     const int ret = lan_pro_cntl_post_report(message);
@@ -338,7 +338,7 @@ int run(REPORT_S& r) {
     return ret == 0 && r.out && r.out->done ? dp_send_wait(*r.out) : ret;
 }
 
-// --- hooks --------------------------------------------------------------------------
+// --- hooks
 
 int run_pre_hooks(const HOOKS& hooks, const SF_DP_REPT_S& report) {
     for (const auto& hook : hooks) {

@@ -31,7 +31,7 @@ constexpr int DP_NOT_BOUND = -3587;
 constexpr int DP_NO_CHANNEL = -3589;
 constexpr int DP_HOOK_HANDLED = -3591;  // of a pre hook: it took the report over
 
-// --- reports ----------------------------------------------------------------------
+// --- reports
 
 int dev_report_dp_json_async(std::string_view dev_id, std::span<const OBJ_DP_S> dps);
 
@@ -67,7 +67,7 @@ struct DP_REPT_OPT_S {
 };
 int ty_dp_report(const SF_DP_REPT_S& report, const DP_REPT_OPT_S& opt = {});
 
-// --- around reports -----------------------------------------------------------------
+// --- around reports
 
 int sf_regist_dp_rept_cb(const SF_DP_REPT_CBS_S& hooks);  // -22: 8 sets are there
 

@@ -36,7 +36,7 @@ VIEW_S view_of(const DP_PROP_S& prop) {
     return {.word = prop.prop_bitmap.value, .bytes = prop.prop_str.value};
 }
 
-// --- from JSON ------------------------------------------------------------------
+// --- from JSON
 
 int from_bool(const DP_SCHEMA_S&, const cJSON* json, OBJ_DP_VALUE_S& out) {
     out.dp_bool = cJSON_IsTrue(json);
@@ -78,7 +78,7 @@ int from_array(const DP_SCHEMA_S& dp, const cJSON* json, OBJ_DP_VALUE_S& out) {
     return rori_dp_array_serialize(dp.spec, json, out.dp_str);
 }
 
-// --- to JSON --------------------------------------------------------------------
+// --- to JSON
 
 int print_bool(const DP_SCHEMA_S&, const VIEW_S& value, DP_PRINT_E, std::string& out) {
     out += value.word ? "true" : "false";
@@ -114,7 +114,7 @@ int print_array(const DP_SCHEMA_S& dp, const VIEW_S& value, DP_PRINT_E, std::str
     return rori_dp_array_deserialize(dp.spec, value.bytes, out) == 0 ? 0 : OPRT_COM_ERROR;
 }
 
-// --- limits ---------------------------------------------------------------------
+// --- limits
 
 bool check_bool(const DP_SCHEMA_S&, const OBJ_DP_VALUE_S& value) {
     if (value.dp_bool == 0 || value.dp_bool == 1) return true;

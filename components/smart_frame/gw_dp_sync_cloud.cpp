@@ -51,7 +51,7 @@ STATE_S& state() {
     return *st;
 }
 
-// --- asking the devices themselves --------------------------------------------------
+// --- asking the devices themselves
 
 std::optional<SF_DP_QUERY_S> next_direct(STATE_S& st) {
     SF_DP_QUERY_S query;
@@ -114,7 +114,7 @@ void on_direct_trigger() {
     st.direct_busy = false;
 }
 
-// --- asking the cloud -----------------------------------------------------------------
+// --- asking the cloud
 
 void drop_removed_devices(STATE_S& st) {
     std::vector<std::string> ids;

@@ -3,7 +3,7 @@
 
 #include "smart_frame/dp_message.h"
 
-// --- LAN service ----------------------------------------------------------------
+// --- LAN service
 
 constexpr int OPRT_LAN_NO_CLIENT = -5378;
 
@@ -15,6 +15,6 @@ inline int lan_dp_sata_report(const SF_MSG_PTR& message) {
 }
 int lan_pro_cntl_valid_client_num();
 
-// --- Bluetooth link -------------------------------------------------------------
+// --- Bluetooth link
 
 int rori_ble_is_connected();  // 1 while a phone is connected

@@ -16,7 +16,7 @@ namespace {
 
 using FIELDS = std::vector<TY_DB_RW_S>;
 
-// --- the stored records, member by member ---------------------------------------
+// --- the stored records, member by member
 
 FIELDS fields_of(GW_BI& bi) {
     return {
@@ -109,7 +109,7 @@ FIELDS fields_of(GW_AI& ai) {
     };
 }
 
-// --- reading and writing them ---------------------------------------------------
+// --- reading and writing them
 
 int logged(const char* record, const char* what, int ret) {
     PR_DEBUG("%s %s ret:%d", record, what, ret);

@@ -18,7 +18,7 @@ RcdTable::RcdTable(const std::string& dir, std::string_view name, const RCD_DB_E
                    const STORE_KEY& key)
     : paths_(dir, name), ext_(ext), key_(key) {}
 
-// --- opening and closing -----------------------------------------------------------
+// --- opening and closing
 
 int RcdTable::open(uint32_t rawdata_max) {
     const std::lock_guard lock(mtx_);
@@ -88,7 +88,7 @@ void RcdTable::limit(uint32_t rawdata_max) {
     changed();
 }
 
-// --- by key --------------------------------------------------------------------------
+// --- by key
 
 int RcdTable::read(std::string_view key, std::string& value) {
     const std::lock_guard lock(mtx_);
@@ -244,7 +244,7 @@ void RcdTable::changed() {
     cursor_ = next == rcds_.end() ? -1 : int(next - rcds_.begin());
 }
 
-// --- by cursor -----------------------------------------------------------------------
+// --- by cursor
 
 int RcdTable::seek(int offset, RCD_WHENCE_E whence) {
     const std::lock_guard lock(mtx_);
@@ -301,7 +301,7 @@ int RcdTable::nth_valid(int number) const {
     return -1;
 }
 
-// --- saving --------------------------------------------------------------------------
+// --- saving
 
 RCD_DUE_S RcdTable::due() {
     const std::lock_guard lock(mtx_);

@@ -32,7 +32,7 @@ std::string quoted(std::string_view text) {
     return out += '"';
 }
 
-// --- one overload for each kind of field ----------------------------------------
+// --- one overload for each kind of field
 
 template <class T>
 concept Number = std::is_integral_v<T> && !std::is_same_v<T, bool>;

@@ -60,7 +60,7 @@ SimpleKv::~SimpleKv() {
     (void)sys_delete_timer(timer_);
 }
 
-// --- opening and mending ------------------------------------------------------
+// --- opening and mending
 
 int SimpleKv::load(const STORE_KEY& data_key) {
     const std::lock_guard lock(mtx_);
@@ -141,7 +141,7 @@ int SimpleKv::load_best(KV_IMAGE_S& image, bool& changed) const {
     return 0;
 }
 
-// --- reading ------------------------------------------------------------------
+// --- reading
 
 int SimpleKv::read_slot(const MAG_REC_S& slot, std::string& value) const {
     std::vector<uint8_t> data(slot.datalen);
@@ -176,7 +176,7 @@ int SimpleKv::fuzzy_read(std::string_view prefix, int& index, std::string& value
     return OPRT_NOT_FOUND;
 }
 
-// --- changing -----------------------------------------------------------------
+// --- changing
 
 // The bytes that go with the index. A file whose header is gone was harmed from
 // outside or is on a disk that is off: the next start may have the backup.
@@ -272,7 +272,7 @@ void SimpleKv::dump() {
     }
 }
 
-// --- the backup ---------------------------------------------------------------
+// --- the backup
 
 int SimpleKv::backup() {
     const std::lock_guard lock(mtx_);
@@ -314,7 +314,7 @@ void SimpleKv::queue_backup() {
     backup_later();
 }
 
-// --- the store of the process ---------------------------------------------------
+// --- the store of the process
 
 namespace {
 

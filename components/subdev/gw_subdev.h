@@ -16,7 +16,7 @@
 #include "smart_frame/dp_sync.h"
 #include "svc_gw_base/protocol_mgr.h"
 
-// --- start ----------------------------------------------------------------------------------
+// --- start
 
 int rori_iot_gw_subdev_init();
 // Runs gw_mgr_pre_init, then registers the table.
@@ -27,7 +27,7 @@ int gw_subdev_active();
 int gw_subdev_lansrv_enable();  // the LAN service has started
 int gw_subdev_on_mq_con(int connected);
 
-// --- whom it calls ---------------------------------------------------------------------------
+// --- whom it calls
 
 // Publishes "subdev.del" and "dev.bind.ret" around deletions and bind results.
 int gw_subdev_reg_mgr_cbs(const GW_SUBDEV_MGR_CBS_S& cbs);
@@ -41,7 +41,7 @@ struct SUBDEV_SF_CBS_S {
 int subdev_base_reg_sf_cbs(const SUBDEV_SF_CBS_S& cbs);
 const SUBDEV_SF_CBS_S& subdev_base_get_sf_cbs();
 
-// --- heartbeat ----------------------------------------------------------------------------------
+// --- heartbeat
 
 using SUBDEV_HB_QUERY_CB = std::function<void(std::string_view dev_id)>;
 using SUBDEV_HB_STATE_CB = std::function<void(int value, std::string_view dev_id)>;
@@ -50,7 +50,7 @@ int rori_gw_subdev_hb_cfg_start(SUBDEV_HB_QUERY_CB query, SUBDEV_HB_STATE_CB sta
 // Told of each device that comes or goes; `on` 0 forgets the callback.
 int rori_iot_reg_online_notify_cb(int on, std::function<void(std::string_view, bool online)> tell);
 
-// --- what is stored --------------------------------------------------------------------
+// --- what is stored
 
 int gw_subdev_sto_clear();           // forgets all devices
 int subdev_sto_gw_schema_restore();  // the gateway's own schema, when only a copy is left

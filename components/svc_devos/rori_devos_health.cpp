@@ -64,7 +64,7 @@ int add(ITEM_S item) {
     return int(type);
 }
 
-// --- the items that every gateway has ------------------------------------------------
+// --- the items that every gateway has
 
 bool is_heap_low() {
     (void)tal_workq_schedule(WORKQ_SYSTEM, tal_thread_dump_watermark);  // logs its failure
@@ -135,7 +135,7 @@ int add_built_in(uint32_t detect_s) {
     return 0;
 }
 
-// --- the monitor --------------------------------------------------------------------
+// --- the monitor
 
 struct DUE_S {
     size_t type;

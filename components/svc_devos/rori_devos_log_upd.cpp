@@ -69,7 +69,7 @@ DEVOS_LOG_UPD_CBS_S callbacks() {
     return st.cbs;
 }
 
-// --- begin and end -----------------------------------------------------------------------
+// --- begin and end
 
 // Null when another upload runs.
 UPLOAD_PTR claim(const LOG_PEER_S& peer, uint32_t seconds) {
@@ -121,7 +121,7 @@ void end_file(const UPLOAD_PTR& upload, int status) {
     if (upload->cbs.end) upload->cbs.end(0);
 }
 
-// --- a file ----------------------------------------------------------------------------------
+// --- a file
 
 struct FILE_CLOSE {
     void operator()(FILE* file) const { (void)uf_close(file); }
@@ -229,7 +229,7 @@ void store_file(const UPLOAD_PTR& upload) {
     (void)rori_file_storage_upd_end();  // nothing can be done about it
 }
 
-// --- the requests --------------------------------------------------------------------------------
+// --- the requests
 
 void send_live(const UPLOAD_PTR& upload) {
     tell_start(upload->peer, 0);
@@ -300,7 +300,7 @@ int on_stop(const LOG_PEER_S&, const cJSON*) {
     return 0;
 }
 
-// --- registration -----------------------------------------------------------------------
+// --- registration
 
 struct REQUEST_S {
     const char* name;
@@ -333,7 +333,7 @@ int listen_to_cloud(void*) {
     return 0;
 }
 
-// --- the cloud learns that there is a log -----------------------------------------------
+// --- the cloud learns that there is a log
 
 void tell_support() {
     const auto again = [](uint64_t ms) {

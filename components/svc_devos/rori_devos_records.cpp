@@ -37,7 +37,7 @@ DEVOS_RECORDS_E lost(GW_CNTL_S& gw) {
     return is_member(gw) ? DEVOS_RECORDS_E::RESTORE : DEVOS_RECORDS_E::CLEAR;
 }
 
-// --- identity and network state ---------------------------------------------------
+// --- identity and network state
 
 DEVOS_RECORDS_E load_identity(GW_CNTL_S& gw) {
     gw.ext_stat = GW_EXT_INVALID;
@@ -68,7 +68,7 @@ DEVOS_RECORDS_E load_network_state(GW_CNTL_S& gw) {
     return ret == OPRT_NOT_FOUND ? DEVOS_RECORDS_E::CLEAR : DEVOS_RECORDS_E::UNREADABLE;
 }
 
-// --- description --------------------------------------------------------------------
+// --- description
 
 void migrate(GW_DI& di, const DEVOS_INIT_PARAM_S& firmware) {
     PR_NOTICE("cad ver update:%s->%s", di.cadv.c_str(), STORED_DATA_VER);
@@ -162,7 +162,7 @@ DEVOS_RECORDS_E load_description(GW_CNTL_S& gw, const DEVOS_INIT_PARAM_S& firmwa
     return fits(gw, firmware) ? DEVOS_RECORDS_E::FIT : DEVOS_RECORDS_E::CLEAR;
 }
 
-// --- activation and schema -------------------------------------------------------------
+// --- activation and schema
 
 DEVOS_RECORDS_E load_activation(GW_CNTL_S& gw) {
     const int ret = wd_gw_actv_if_read(gw.gw_ai);
@@ -240,7 +240,7 @@ DEVOS_RECORDS_E load(GW_CNTL_S& gw, const DEVOS_INIT_PARAM_S& firmware, bool& mi
     return is_member(gw) ? load_schema(gw) : FIT;
 }
 
-// --- clearing ------------------------------------------------------------------------------
+// --- clearing
 
 GW_DI new_description(const DEVOS_INIT_PARAM_S& firmware) {
     GW_DI di;

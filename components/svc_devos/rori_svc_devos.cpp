@@ -46,7 +46,7 @@ STATE_S& state() {
     return *st;
 }
 
-// --- the run procedure -------------------------------------------------------------
+// --- the run procedure
 
 void set_times() {
     const auto gw = get_gw_cntl();
@@ -91,7 +91,7 @@ void run_gateway() {
     (void)ty_publish_event("dev.run");
 }
 
-// --- activation requests -------------------------------------------------------------
+// --- activation requests
 
 void start_activation(const LINK_ACTIVATE_S& request) {
     // First the state: the activation may be over before its start returns. The
@@ -127,7 +127,7 @@ int on_link_activate(void* data) {
     return request ? on_request(*request) : OPRT_INVALID_PARM;
 }
 
-// --- the start -------------------------------------------------------------------------
+// --- the start
 
 int check(const DEVOS_INIT_PARAM_S& param) {
     if (param.product_key.empty() || param.sw_ver.empty()) {

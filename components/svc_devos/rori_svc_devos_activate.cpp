@@ -61,7 +61,7 @@ STATE_S& state() {
     return *st;
 }
 
-// --- the running activation ------------------------------------------------------
+// --- the running activation
 
 // Calls `use` with the run of that generation. False when another one has taken
 // its place.
@@ -122,7 +122,7 @@ uint32_t use_attempt(const RUN_S& run) {
     return left;
 }
 
-// --- the end -----------------------------------------------------------------------
+// --- the end
 
 void tell_result(const LINK_ACTIVATE_S& request, uint8_t stage) {
     LINK_ACTIVATE_S result;
@@ -178,7 +178,7 @@ void step_failed(const RUN_S& run, int ret) {
     fail(run, run.step);
 }
 
-// --- the steps -----------------------------------------------------------------------
+// --- the steps
 
 int take_token(std::string_view text) {
     return gw_cntl_update([&](GW_CNTL_S& gw) {

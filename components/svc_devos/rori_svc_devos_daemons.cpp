@@ -67,7 +67,7 @@ void start(DELAYED_WORK_HANDLE WORKS_S::*work, uint64_t ms) {
     if (handle && tal_workq_start_delayed(handle, ms, TIMER_ONCE) != 0) PR_ERR("start tm err");
 }
 
-// --- firmware versions -------------------------------------------------------------------
+// --- firmware versions
 
 void update_versions() {
     constexpr uint32_t WAIT_MAX_S = 50;
@@ -95,7 +95,7 @@ void update_versions() {
     if (ret != 0) PR_ERR("desc write err:%d", ret);
 }
 
-// --- reason of the last restart ------------------------------------------------------------
+// --- reason of the last restart
 
 void tell_reset_reason() {
     constexpr int FAILURES_MAX = 5;
@@ -109,7 +109,7 @@ void tell_reset_reason() {
     if (failures < FAILURES_MAX) start(&WORKS_S::reset_reason, 5 * SECOND_MS);
 }
 
-// --- PSK key -----------------------------------------------------------------------------
+// --- PSK key
 
 void take_psk_key(const std::string& key) {
     const int ret = gw_cntl_update(
@@ -143,7 +143,7 @@ void fetch_psk_key() {
         take_psk_key(key);
 }
 
-// --- settings ------------------------------------------------------------------------------
+// --- settings
 
 void fetch_settings() {
     constexpr uint32_t FAILURES_MAX = 20;
@@ -165,7 +165,7 @@ void fetch_settings() {
     start(&WORKS_S::settings, DAY_MS);
 }
 
-// --- the start ---------------------------------------------------------------------------------
+// --- the start
 
 int create(WORKS_S& works) {
     const struct {

@@ -68,7 +68,7 @@ void log_timers(const std::vector<TIMER_S>& timers, const char* what) {
         PR_DEBUG("[%zu]%s", i, timer_line(timers[i], what).c_str());
 }
 
-// --- the stored set ---------------------------------------------------------------
+// --- the stored set
 
 void save(STATE_S& st) {
     TIMER_SET_S set;
@@ -98,7 +98,7 @@ TIMER_SET_S load() {
     return set;
 }
 
-// --- due timers ---------------------------------------------------------------------
+// --- due timers
 
 // The local times of this minute, and of those that passed since the last look:
 // the queue may have been busy for longer than a minute. Measured by the steady
@@ -196,7 +196,7 @@ void run_due(STATE_S& st) {
     if (!due.empty()) save(st);
 }
 
-// --- the cloud's set ------------------------------------------------------------------
+// --- the cloud's set
 
 // What a sync starts from.
 struct SYNC_S {
@@ -341,7 +341,7 @@ int on_push(cJSON* /*message*/) {
     return 0;
 }
 
-// --- the tick -------------------------------------------------------------------------
+// --- the tick
 
 void check_summer(STATE_S& st) {
     if (uni_is_in_sum_zone(uni_time_get_posix()) == st.summer) return;

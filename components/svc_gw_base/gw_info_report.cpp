@@ -45,7 +45,7 @@ STATE_S& state() {
     return *st;
 }
 
-// --- the request -----------------------------------------------------------------------
+// --- the request
 
 void send(const std::string& body) {
     PR_INFO("post_data:%s", body.c_str());
@@ -89,7 +89,7 @@ int report_part(JSON_PTR value) {
     return gw_thread_pool_temp_add(hdl, [body] { send(body); });
 }
 
-// --- what it says --------------------------------------------------------------------------
+// --- what it says
 
 // {"security":[{"support":true},{"version":null}]}
 void add_ability(cJSON* list, const char* name, bool support, std::string_view version = {}) {

@@ -15,7 +15,7 @@
 #include "smart_frame/dp_sync.h"
 #include "storage/gw_records.h"
 
-// --- sub-devices ------------------------------------------------------------------------
+// --- sub-devices
 
 // A device's record: a copy that doesn't change while somebody holds it.
 struct DEV_IF_S {
@@ -25,7 +25,7 @@ struct DEV_IF_S {
 // Null: not registered. An empty id is the gateway itself.
 std::shared_ptr<const DEV_IF_S> rori_iot_get_dev_if(std::string_view dev_id);
 
-// --- automation ---------------------------------------------------------------------------
+// --- automation
 
 int group_scene_serve_init(std::string_view storage_path);
 // Both start again, to run in 10 to 15 s.
@@ -53,7 +53,7 @@ struct HOME_SECURITY_ALARM_INFO_S {
 };
 int rori_iot_home_secruity_get_alarm_info(HOME_SECURITY_ALARM_INFO_S& info);
 
-// --- LAN --------------------------------------------------------------------------------------
+// --- LAN
 
 enum LAN_PRO_CFG_E : uint32_t {
     LAN_CFG_CLIENT_NUM = 3,
@@ -66,7 +66,7 @@ int lan_dev_base_module_init(std::string_view gw_id);
 // 1 unless this gateway follows another one that it hasn't heard for long.
 int lan_dev_base_is_local_ctrl_allowed();
 
-// --- links and provisioning ---------------------------------------------------------------------
+// --- links and provisioning
 
 // Status codes are those of the links. Called with the present one at once when
 // that is known.
@@ -95,7 +95,7 @@ int ap_netcfg_register(uint8_t type);
 int svc_netcfg_qrcode_start();          // a phone can bind the gateway from now on
 int get_cur_channel(uint8_t& channel);  // of the Wi-Fi; -4: there is none
 
-// --- installer mode -----------------------------------------------------------------------------
+// --- installer mode
 
 int rori_engr_gw_entity_init(uint8_t net_mode, const GW_IOT_CBS_S& cbs,
                              std::string_view firmware_key, std::string_view product_id,
@@ -107,7 +107,7 @@ int util_engr_reset();
 int engr_send_gw_dev_cmd(DP_CMD_TYPE_E cmd_from, JSON_PTR cmd);
 int engr_sf_adapter_ops_reg(const SF_SUBDEV_OPS_S& ops);
 
-// --- gateway replacement ---------------------------------------------------------------
+// --- gateway replacement
 
 void rori_gw_fault_replace_info_reset();
 int rori_gw_fault_replace_zigbee_init(std::string_view min_version);

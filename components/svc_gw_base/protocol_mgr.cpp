@@ -39,7 +39,7 @@ STATE_S& state() {
     return *st;
 }
 
-// --- who is asked -------------------------------------------------------------------
+// --- who is asked
 
 std::vector<GW_DP_CBS_S> user_dp_sets() {
     std::lock_guard lock(state().mtx);
@@ -79,7 +79,7 @@ int register_manager(const ZIGBEE_CBS_S& cbs, uint8_t type) {
     return OPRT_OK;
 }
 
-// --- commands and queries --------------------------------------------------------------
+// --- commands and queries
 
 // The same slot for one kind of command at both receivers.
 template <class CMD>
@@ -108,7 +108,7 @@ void on_dp_query(const SF_DP_QUERY_S& query) {
     dispatch(query, &GW_DP_CBS_S::dp_query_cb, &ZIGBEE_CBS_S::dev_dp_query);
 }
 
-// --- what happens to a device -------------------------------------------------------------
+// --- what happens to a device
 
 void publish(const char* event, const void* data) {
     const int ret = gw_event_publish(event, data);
@@ -181,7 +181,7 @@ int on_cloud_notice(std::string_view json) {
     return manager->cloud_notice ? manager->cloud_notice(json) : NOTICE_NOT_TAKEN;
 }
 
-// --- joining -----------------------------------------------------------------------------
+// --- joining
 
 // Nobody smuggles a device in while the alarm system is armed.
 bool alarm_forbids_joining() {
@@ -206,7 +206,7 @@ int on_permit_join(uint8_t type, bool permit, uint32_t timeout_s) {
     return 1;
 }
 
-// --- commands of this program -----------------------------------------------------------------
+// --- commands of this program
 
 JSON_PTR enum_to_json(const SF_OBJ_CMD_S& cmd, const OBJ_DP_S& dp) {
     const auto cntl = get_dev_dp_cntl(cmd.cid, dp.dpid);

@@ -17,7 +17,7 @@
 
 #include "gw_cntl/dp_types.h"
 
-// --- the gateway's own data points ---------------------------------------------------
+// --- the gateway's own data points
 
 struct GW_DP_CBS_S {
     std::function<void(const SF_OBJ_CMD_S&)> obj_cmd_cb;
@@ -26,7 +26,7 @@ struct GW_DP_CBS_S {
 };
 int rori_gw_user_dp_reg(const GW_DP_CBS_S& cbs);  // -22: 5 sets are there
 
-// --- managers ---------------------------------------------------------------------------
+// --- managers
 
 constexpr uint8_t DEV_TYPE_BT = 1;
 constexpr uint8_t DEV_TYPE_ZIGBEE = 3;
@@ -61,13 +61,13 @@ using GW_USER_DEV_CBS_S = ZIGBEE_CBS_S;
 int rori_subdev_zigbee_type_reg(const ZIGBEE_CBS_S& cbs);
 int rori_subdev_user_dev_type_reg(const GW_USER_DEV_CBS_S& cbs, uint8_t type);  // 10 to 19
 
-// --- commands of this program ---------------------------------------------------------------
+// --- commands of this program
 
 // Mode 0 hands the command over at once, any other sends it the way of all
 // commands (dp_command.h). An enum value without a name is left out.
 int rori_iot_send_local_obj_cmd(const SF_OBJ_CMD_S& cmd, int mode);
 
-// --- where the core comes in -------------------------------------------------------------------
+// --- where the core comes in
 
 // What sub-device management calls; slots as in ZIGBEE_CBS_S, for all devices.
 struct GW_SUBDEV_MGR_CBS_S {

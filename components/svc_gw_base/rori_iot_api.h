@@ -16,7 +16,7 @@
 #include "svc_rori_cloud/cloud_api.h"
 #include "svc_rori_cloud/https_client.h"
 
-// --- the cloud ------------------------------------------------------------------------
+// --- the cloud
 
 int rori_iot_httpc_common_post_raw(std::string_view api, std::string_view version,
                                    std::string_view uuid, std::string_view device_id,
@@ -32,7 +32,7 @@ int rori_iot_httpc_download_file(std::string_view url, size_t max_block, const H
                                  int64_t total, std::string& digest);
 int rori_iot_upload_construction_config(std::string_view json);
 
-// --- data points -----------------------------------------------------------------------
+// --- data points
 
 std::shared_ptr<DP_CNTL_S> rori_iot_get_dp_cntl(std::string_view dev_id, uint8_t dpid);
 // What the schema says about it: range, names of values. Null: no such DP.
@@ -41,7 +41,7 @@ int rori_iot_regist_dp_rept_cb(const SF_DP_REPT_CBS_S& hooks);
 
 uint8_t rori_iot_get_active_stat();  // GW_ACTIVE_STAT_E
 
-// --- firmware ----------------------------------------------------------------------------
+// --- firmware
 
 // Downloads it, see rori_svc_upgrade_start.
 int rori_iot_upgrade_dev_fw(const FW_UG_S& info, GET_FILE_CB get_file, UPGRADE_NOTIFY_CB notify,

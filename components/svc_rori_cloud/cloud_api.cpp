@@ -37,7 +37,7 @@ STATE_S& state() {
     return *st;
 }
 
-// ---- targets
+// --- targets
 
 std::string escape(std::string_view text) {
     if (text.empty()) return {};  // curl takes the length 0 for "up to the NUL"
@@ -75,7 +75,7 @@ private:
     std::string target_;
 };
 
-// ---- answers
+// --- answers
 
 void set_clock(const cJSON* answer) {
     const double told = json_number(answer, "t");
@@ -175,7 +175,7 @@ int post(const CALL_S& call, const Target& target, std::string_view secret, std:
     return cJSON_IsObject(tree.get()) ? take_answer(call, tree.get(), result) : OPRT_COM_ERROR;
 }
 
-// ---- the cloud's URLs
+// --- the cloud's URLs
 
 struct URL_FIELD_S {
     const char* name;

@@ -51,7 +51,7 @@ STATE_S& state() {
     return *st;
 }
 
-// ---- sequences
+// --- sequences
 
 // The name becomes part of a file's name.
 bool is_name(std::string_view name) {
@@ -101,7 +101,7 @@ std::string all_sequences() {
     return text;
 }
 
-// ---- files
+// --- files
 
 JSON_PTR file_body(const std::string& name) {
     JSON_PTR body(cJSON_CreateObject());
@@ -147,7 +147,7 @@ int upload(const std::string& name, std::string_view data) {
                                         {}, nullptr);
 }
 
-// ---- "logQry"
+// --- "logQry"
 
 void upload_logs() {
     STATE_S& st = state();

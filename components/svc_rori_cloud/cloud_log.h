@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-// --- sequences ------------------------------------------------------------------
+// --- sequences
 
 // Each has a name (15 characters: letters, digits, "_", "." and "-") and keeps
 // its newest records. `flush` also writes them to one file a name.
@@ -29,7 +29,7 @@ inline int log_seq_add_flush(std::string_view name, uint8_t id, uint8_t kind,
     return log_seq_add_str_flush(name, id, kind, value);
 }
 
-// --- lines ------------------------------------------------------------------------
+// --- lines
 
 int online_log_runstat_pub(std::string_view text);
 int online_log_realtime_pub(std::string_view text);
@@ -40,7 +40,7 @@ inline int rori_svc_online_log_active(int /*flag*/) {  // nothing to do
     return 0;
 }
 
-// --- files ------------------------------------------------------------------------
+// --- files
 
 // The request "logQry" uploads the application's log file, whose path the
 // callback gives, and the sequences.

@@ -47,7 +47,7 @@ int post_uuid(const std::string& api, const JSON_PTR& body, JSON_PTR* result,
     return iot_httpc_common_post(api, version, get_gw_cntl()->gw_bi.uuid, {}, text, {}, result);
 }
 
-// ---- firmware modules
+// --- firmware modules
 
 void add_module(cJSON* list, int channel, const std::string& version, const std::string& md5) {
     JSON_PTR item = object();
@@ -62,7 +62,7 @@ void add_attached(cJSON* list, const GW_DI& di) {
         add_module(list, di.attach[i].tp, di.attach[i].ver, di.attach[i].md5);
 }
 
-// ---- activation
+// --- activation
 
 std::string active_options() {
     const JSON_PTR options = object();

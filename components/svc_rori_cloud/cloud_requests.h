@@ -7,7 +7,7 @@
 
 #include "runtime/json_ptr.h"
 
-// --- activation -----------------------------------------------------------------
+// --- activation
 
 int http_gw_active(JSON_PTR& result);  // -4374: already bound
 int http_gw_active_info_get(JSON_PTR& result);
@@ -17,7 +17,7 @@ int http_device_authorization_get(std::string_view product_id, std::string_view 
                                   std::string_view client_secret, JSON_PTR& result);
 int http_qrcode_info_get(std::string_view uuid, std::string_view app_id, JSON_PTR& result);
 
-// --- what the gateway tells --------------------------------------------------------
+// --- what the gateway tells
 
 int http_gw_versions_update();
 int http_online_debug_log_get();  // the reason of the last restart
@@ -28,7 +28,7 @@ inline int iot_httpc_meta_save(const cJSON* metas) {
 }
 int iot_httpc_construction_config_upload(std::string_view json);
 
-// --- what it asks ------------------------------------------------------------------
+// --- what it asks
 
 int gw_pskkey_get(JSON_PTR& result);
 

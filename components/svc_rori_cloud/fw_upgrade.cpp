@@ -40,7 +40,7 @@ STATE_S& state() {
     return *st;
 }
 
-// ---- offers of the cloud
+// --- offers of the cloud
 
 bool is_sound(const FW_UG_S& info) {
     return info.fw_url.starts_with("https://") && !info.sw_ver.empty() &&
@@ -99,7 +99,7 @@ int on_message(cJSON* message) {
     });
 }
 
-// ---- the download
+// --- the download
 
 // The extended state while downloads run: the gateway's own counts first. Who
 // asks holds the lock of all updates of the control record.
@@ -181,7 +181,7 @@ void run(const DOWNLOAD_S& job) {
     count_download(job.own, -1);
 }
 
-// ---- upgrades that nobody confirms
+// --- upgrades that nobody confirms
 
 int ask_silent(const std::string& dev_id, JSON_PTR& result) {
     const JSON_PTR body(cJSON_CreateObject());

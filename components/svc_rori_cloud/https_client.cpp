@@ -62,7 +62,7 @@ std::string kept_address(const std::string& url) {
     return it == st.ips.end() ? std::string() : it->first + ":" + port + ":" + it->second;
 }
 
-// ---- one transfer
+// --- one transfer
 
 EASY_PTR open_easy(const std::string& url) {
     EASY_PTR easy(curl_easy_init(), curl_easy_cleanup);
@@ -188,7 +188,7 @@ int send(const HTTPS_REQUEST_S& request, bool is_file, HTTPS_ANSWER_S& answer) {
     return OPRT_OK;
 }
 
-// ---- files
+// --- files
 
 // A file on its way: bytes come in as the server sends them and leave in blocks.
 class Download final {

@@ -72,7 +72,7 @@ STATE_S& state() {
     return *st;
 }
 
-// ---- receiving
+// --- receiving
 
 int run_request(uint32_t protocol, cJSON* message) {
     cJSON* data = cJSON_GetObjectItem(message, "data");
@@ -126,7 +126,7 @@ void receive(const MQTT_MESSAGE_S& message) {
         PR_ERR("mqtt message is no json");
 }
 
-// ---- the session
+// --- the session
 
 int with_client(void (MqttClient::*what)()) {
     MqttClient* client = state().client;
@@ -212,7 +212,7 @@ void add_to_health(MqttClient& client) {
     if (ret < 0) state().in_health = false;  // the monitor has not started yet
 }
 
-// ---- publishing
+// --- publishing
 
 int publish(std::string_view topic, std::string_view payload, int qos, uint32_t timeout_s,
             MQC_DONE_CB done) {

@@ -24,7 +24,7 @@
 #include "runtime/json_ptr.h"
 #include "svc_rori_cloud/mqtt_client.h"
 
-// --- the session ------------------------------------------------------------------
+// --- the session
 
 int mqc_app_init();   // once, before all others
 int mqc_app_start();  // connects as soon as it can, and again after each loss
@@ -36,7 +36,7 @@ int get_mqc_conn_stat();
 // Asked before each connect, on the queue "mqc"; 0 refuses it.
 void mqc_app_reg_permit_conn_cb(std::function<int()> permit);
 
-// --- receiving ---------------------------------------------------------------------
+// --- receiving
 
 // Gets the whole message {"protocol","t","data"}. It may detach members; a
 // handler that is registered later then misses them.
@@ -56,7 +56,7 @@ int mqc_app_reg_cmd_proto(std::string_view req_type, MQC_REQUEST_CB handler);
 int mqc_ng_reg_ext_proto(std::string_view req_type, MQC_REQUEST_CB handler);
 int mqc_app_reg_ext_proto(std::string_view req_type, MQC_REQUEST_CB handler);
 
-// --- publishing, on the gateway's own topic ------------------------------------------
+// --- publishing, on the gateway's own topic
 
 using MQC_DONE_CB = MQTT_DONE_CB;  // (result)
 int mqc_prot_data_rept(uint32_t protocol, std::string_view json, int qos, uint32_t timeout_s,
@@ -74,7 +74,7 @@ int mqc_obj_dp_query(uint32_t serial, std::string_view json);
 int mqc_upgd_progress_rept(uint32_t percent, std::string_view dev_id, uint8_t firmware_type,
                            uint32_t remain_time_s);
 
-// --- other topics, raw bytes -----------------------------------------------------------
+// --- other topics, raw bytes
 
 using MQC_TOPIC_CB = std::function<void(std::string_view topic, std::string_view payload)>;
 // Kept over lost sessions. `skip`: topics that are subscribed keep their receiver.
@@ -84,7 +84,7 @@ int mqc_unsubscribe_multi_topics_ext(std::span<const std::string> topics);
 int mqc_custom_pub_async(std::string_view payload, std::string_view topic, int qos,
                          uint32_t timeout_s = 6, MQC_DONE_CB done = {});
 
-// --- other gateways ----------------------------------------------------------------------
+// --- other gateways
 
 constexpr int OPRT_MQ_CTRL_OFFLINE = -916;
 // Looks up local key and protocol version of a gateway; 0 when it has both.
@@ -95,7 +95,7 @@ int gw_mq_ctrl_reg_key_cb(GW_MQ_CTRL_KEY_CB find_key);
 int gw_mq_ctrl_send(std::string_view gw_id, std::string_view json);  // protocol 5
 int gw_mq_ctrl_send_com_cmd(std::string_view gw_id, uint32_t protocol, std::string_view json);
 
-// --- envelopes with the gateway's own version and local key ---------------------------------
+// --- envelopes with the gateway's own version and local key
 
 // `cmd_type`: PROTOCOL_CMD_LAN or PROTOCOL_CMD_CLOUD of cloud_envelope.h. -1 for
 // another version than the gateway's, -2 for a missing argument; from the cloud

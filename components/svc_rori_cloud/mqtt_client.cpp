@@ -145,7 +145,7 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
 
     using JOB = void (STATE_S::*)();
 
-    // ---- from other threads into the queue
+    // --- from other threads into the queue
 
     void post(std::function<void()> job) {
         if (tal_workqueue_schedule(queue, std::move(job)) != OPRT_OK)
@@ -165,7 +165,7 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
         });
     }
 
-    // ---- the library's callbacks. It holds its own lock while they run.
+    // --- the library's callbacks. It holds its own lock while they run.
 
     static void on_connected(void* context, MQTTAsync_successData* /*data*/) {
         if (static_cast<CONTEXT_S*>(context)->client.expired())
@@ -225,7 +225,7 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
         return 1;
     }
 
-    // ---- the queue's thread
+    // --- the queue's thread
 
     // Brings the handle to where it is wanted. Called after every event.
     void step() {

@@ -7,12 +7,12 @@
 #include <optional>
 #include <string>
 
-// --- data points (smart_frame) ------------------------------------------------
+// --- data points (smart_frame)
 
 // The next message serial. Callable from any thread, also with locks held.
 uint32_t sf_get_serial_no();
 
-// --- device OS (svc_devos) ------------------------------------------------------
+// --- device OS (svc_devos)
 
 // Who wants the gateway out of its home.
 struct GW_RESET_REQ_S {

@@ -61,7 +61,7 @@ STATE_S& state() {
     return *st;
 }
 
-// ---- meta items
+// --- meta items
 
 std::string capability_members() {
     return "\"" + std::string(CAPABILITY) + "\":" + std::to_string(state().capability);
@@ -138,7 +138,7 @@ int add_meta(std::string_view name, std::string_view json, int64_t delay_ms) {
     return OPRT_OK;
 }
 
-// ---- the thread
+// --- the thread
 
 void wait_for_job() {
     STATE_S& st = state();

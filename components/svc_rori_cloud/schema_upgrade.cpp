@@ -45,7 +45,7 @@ void add(const JSON_PTR& object, const char* member, std::string_view value) {
     cJSON_AddStringToObject(object.get(), member, std::string(value).c_str());
 }
 
-// ---- the gateway's own schema
+// --- the gateway's own schema
 
 bool is_same_json(const std::string& a, const std::string& b) {
     const JSON_PTR left(cJSON_Parse(a.c_str()));
@@ -104,7 +104,7 @@ int get_own_schema(bool& got_new) {
     return SCHEMA_UPGRADE_NEXT;
 }
 
-// ---- the loops
+// --- the loops
 
 void step();
 

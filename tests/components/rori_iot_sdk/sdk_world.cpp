@@ -51,7 +51,7 @@ void start_gateway(const std::string& folder, const std::string& uuid) {
         return 0;           \
     }
 
-// --- automation -------------------------------------------------------------------------
+// --- automation
 
 NOTES(group_scene_serve_init, std::string_view)
 NOTES(group_scene_query_delay_start)
@@ -81,7 +81,7 @@ int rori_iot_home_secruity_get_alarm_info(HOME_SECURITY_ALARM_INFO_S&) {
     return 0;
 }
 
-// --- LAN, links, provisioning --------------------------------------------------------------
+// --- LAN, links, provisioning
 
 int lan_pro_cntl_set_cfg(uint32_t option, const LAN_PRO_CFG_VALUE&) {
     note("lan option " + std::to_string(option));
@@ -127,7 +127,7 @@ NOTES(user_netcfg_register)
 NOTES(wf_nw_cfg_register, uint8_t)
 NOTES(ap_netcfg_register, uint8_t)
 
-// --- installer mode, gateway replacement ------------------------------------------------------
+// --- installer mode, gateway replacement
 
 int rori_engr_gw_entity_init(uint8_t, const GW_IOT_CBS_S&, std::string_view, std::string_view,
                              std::string_view, std::span<const GW_ATTACH_ATTR_S>) {
@@ -161,7 +161,7 @@ int fault_replace_is_restoring() {
 }
 NOTES(fault_replace_stat_clear)
 
-// --- sub-devices ---------------------------------------------------------------------------------
+// --- sub-devices
 
 std::shared_ptr<const DEV_IF_S> rori_iot_get_dev_if(std::string_view) {
     return nullptr;
@@ -187,7 +187,7 @@ NOTES(subdev_sto_old_type_upgrade)
 NOTES(gw_subdev_sigmesh_sync)
 NOTES(gw_subdev_sigmesh_cfg_save)
 
-// --- the cloud connection ---------------------------------------------------------------
+// --- the cloud connection
 
 NOTES(mqc_app_init)
 void mqc_app_reg_permit_conn_cb(std::function<int()>) {}

@@ -112,7 +112,7 @@ TEST(Text, ComparesAndFinds) {
     EXPECT_EQ(mm_strdup(nullptr), nullptr);
 }
 
-// ---- AES
+// --- AES
 
 const AES128_KEY KEY = bytes_of("0123456789abcdef").first<16>();
 
@@ -171,7 +171,7 @@ TEST(Aes, FindsTheEndOfThePadding) {
     }
 }
 
-// ---- Files
+// --- Files
 
 class Files : public testing::Test {
 protected:

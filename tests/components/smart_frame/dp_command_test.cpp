@@ -213,7 +213,7 @@ TEST_F(DpCommand, RefusesCloudMessagesWithoutDataPoints) {
     EXPECT_EQ(delivered(), "1=1");
 }
 
-// --- repetition -----------------------------------------------------------------------
+// --- repetition
 
 class DpReliable : public DpCommand {
 protected:

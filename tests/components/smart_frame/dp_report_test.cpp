@@ -239,7 +239,7 @@ TEST_F(DpReport, ShowsHooksTheWholeReport) {
     EXPECT_EQ(sf_regist_dp_rept_cb({}), -22);
 }
 
-// --- rate rules -------------------------------------------------------------------------
+// --- rate rules
 
 TEST_F(DpReport, HoldsBackByTheRulesOfTheCloud) {
     const auto configure = [](const char* text) {
@@ -275,7 +275,7 @@ TEST_F(DpReport, HoldsBackByTheRulesOfTheCloud) {
     EXPECT_THAT(sent(), IsEmpty());
 }
 
-// --- sync ---------------------------------------------------------------------------------
+// --- sync
 
 class DpSync : public DpReport {
 protected:

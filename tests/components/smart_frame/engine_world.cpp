@@ -19,7 +19,7 @@ WORLD_S& world() {
     return *w;
 }
 
-// --- the cloud -----------------------------------------------------------------------
+// --- the cloud
 
 int get_mqc_conn_stat() {
     return world().cloud_up;
@@ -58,7 +58,7 @@ int log_seq_add_str_flush(std::string_view, uint8_t, uint8_t, std::string_view v
     return 0;
 }
 
-// --- the phones ----------------------------------------------------------------------
+// --- the phones
 
 int lan_pro_cntl_valid_client_num() {
     return world().phones;
@@ -76,7 +76,7 @@ int rori_ble_is_connected() {
     return world().bluetooth;
 }
 
-// --- the devices ---------------------------------------------------------------------
+// --- the devices
 
 namespace {
 

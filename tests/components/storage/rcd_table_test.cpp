@@ -58,7 +58,7 @@ std::string number(int i) {
     return std::to_string(i);
 }
 
-// --- format ------------------------------------------------------------------------------
+// --- format
 
 struct PIECE_S {
     size_t offset;
@@ -121,7 +121,7 @@ TEST_F(RcdTableTest, WritesAndReadsFilesToTheByte) {
     }
 }
 
-// --- power, disk and damage --------------------------------------------------------------
+// --- power, disk and damage
 
 TEST_F(RcdTableTest, APowerCutLeavesTheOldStateOrTheNew) {
     const VALUES two = {{"a", "old a"}, {"b", "old b"}};
@@ -418,7 +418,7 @@ TEST_F(RcdTableTest, BringsNoFileBackThatWasRemovedFromOutside) {
     EXPECT_TRUE(std::filesystem::is_empty(dir.path()));
 }
 
-// --- room --------------------------------------------------------------------------------
+// --- room
 
 TEST_F(RcdTableTest, AFullTableGrowsOrIsCompacted) {
     const struct {
@@ -490,7 +490,7 @@ TEST_F(RcdTableTest, AnEqualValueChangesNothing) {
     EXPECT_EQ(store_fault_count(), 0);
 }
 
-// --- cursor ------------------------------------------------------------------------------
+// --- cursor
 
 TEST_F(RcdTableTest, TheCursorWalksOverValidRecords) {
     const TABLE table = open();

@@ -153,7 +153,7 @@ TEST_F(SimpleKvTest, ConvertsOldFiles) {
     EXPECT_EQ(file_text(data).substr(68, 16), slot);
 }
 
-// --- every operation, interrupted and failing at every change of the disk -------
+// --- every operation, interrupted and failing at every change of the disk
 
 const std::string LONG(500, 'x');
 
@@ -321,7 +321,7 @@ TEST_F(SimpleKvFaultTest, WipedDataStayWiped) {
     EXPECT_FALSE(std::filesystem::exists(backup));
 }
 
-// --- damaged files -----------------------------------------------------------------
+// --- damaged files
 
 enum DAMAGE_E { NONE, VERSION, INDEX, VALUE_A, CUT_IN_A, CUT_HEADER, MISSING };
 
@@ -492,7 +492,7 @@ TEST_F(SimpleKvTest, SurvivesHostileFiles) {
     }
 }
 
-// --- slots ---------------------------------------------------------------------------
+// --- slots
 
 TEST_F(SimpleKvTest, KeepsToItsLimits) {
     const KV_PTR kv = open();
@@ -550,7 +550,7 @@ TEST_F(SimpleKvTest, FindsByPrefixInAnyCase) {
     EXPECT_EQ(value, "x");
 }
 
-// --- backup and threads ----------------------------------------------------------------
+// --- backup and threads
 
 TEST_F(SimpleKvTest, BacksUpWhileItChangesAllTheTime) {
     const KV_PTR kv = open(100);

@@ -126,7 +126,7 @@ void bind(const std::string& token, uint32_t attempts) {
     (void)ty_publish_event("link.activate", &request);
 }
 
-// --- timers ---------------------------------------------------------------------------
+// --- timers
 
 namespace {
 
@@ -205,7 +205,7 @@ int tal_sw_timer_get_num() {
     return 0;
 }
 
-// --- the cloud's API --------------------------------------------------------------------
+// --- the cloud's API
 
 int iot_httpc_common_post(std::string_view api, std::string_view, std::string_view,
                           std::string_view, std::string_view json, std::string_view,
@@ -254,7 +254,7 @@ std::shared_ptr<const RORI_IOT_API_PRE_HANDLE_S> rori_iot_api_pre_handle_get() {
     return nullptr;
 }
 
-// --- services of the cloud connection ------------------------------------------------------
+// --- services of the cloud connection
 
 int get_mqc_conn_stat() {
     return world.online;
@@ -326,7 +326,7 @@ int iot_httpc_dns_cache_update() {
     return 0;
 }
 
-// --- the network ------------------------------------------------------------------------------
+// --- the network
 
 int rori_svc_netmgr_linkage_init_all(uint32_t flags) {
     return noted("links opened " + std::to_string(flags));
@@ -369,7 +369,7 @@ int lan_pro_cntl_send_to_socket(int, uint32_t, uint32_t, uint32_t, std::string_v
     return -1;
 }
 
-// --- the phone app's schedules -----------------------------------------------------------------
+// --- the phone app's schedules
 
 int rori_svc_timer_task_init(size_t) {
     return noted("timers");
