@@ -144,7 +144,7 @@ inline int rori_devos_daemon_enabled() {
     return 1;
 }
 
-// True for an empty id and for the gateway's own one.
+// True for an empty id and for the gateway's own one, in any case of its letters.
 bool gw_is_self_dev_id(std::string_view dev_id);
 int gw_base_get_dev_id(std::string& dev_id);  // -6: none yet
 

@@ -59,7 +59,7 @@ struct COMMAND_S {
 std::string cid_of(const cJSON* root) {
     const char* id = cJSON_GetStringValue(cJSON_GetObjectItem(root, "devId"));
     if (!id) id = cJSON_GetStringValue(cJSON_GetObjectItem(root, "cid"));
-    return !id || dp_is_gateway(id) ? "" : id;
+    return !id || gw_is_self_dev_id(id) ? "" : id;
 }
 
 DTT_TYPE_E trans_type_of(const cJSON* root) {
@@ -368,7 +368,7 @@ int sf_dp_cmd_is_current(const cJSON* cmd) {
         PR_ERR("cid null");
         return 0;
     }
-    const auto dev = get_dev_cntl(dp_is_gateway(cid) ? "" : cid);
+    const auto dev = get_dev_cntl(gw_is_self_dev_id(cid) ? "" : cid);
     if (!dev) {
         PR_ERR("no find dev:%s", cid);
         return 0;

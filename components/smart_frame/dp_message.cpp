@@ -4,7 +4,6 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/uni_random.h"
-#include "runtime/uni_text.h"
 #include "smart_frame/dp_json.h"
 #include "svc_rori_cloud/needs.h"
 
@@ -19,16 +18,9 @@ uint32_t sf_get_serial_no() {
     return next++;
 }
 
-bool dp_is_gateway(std::string_view dev_id) {
-    if (dev_id.empty()) return true;
-    const auto gw = get_gw_cntl();
-    const std::string& own = gw->gw_if.id;
-    return own.size() == dev_id.size() && uni_strncasecmp(own, dev_id, own.size()) == 0;
-}
-
 void dp_message_end(std::string_view dev_id, std::string_view times, std::string_view form,
                     std::string& out) {
-    if (!dp_is_gateway(dev_id)) {
+    if (!gw_is_self_dev_id(dev_id)) {
         out += ",\"cid\":";
         dp_json_text(dev_id, out);
     }

@@ -31,7 +31,3 @@ void dp_message_end(std::string_view dev_id, std::string_view times, std::string
 // Null for an empty text. The first takes a new serial.
 SF_MSG_PTR mk_rfc_msg_data(std::string text);
 SF_MSG_PTR mk_rfc_msg_data_seq(std::string text, uint32_t serial);
-
-// Whether a command or a report means the gateway itself: no id, or the own one
-// in any case of its letters.
-bool dp_is_gateway(std::string_view dev_id);

@@ -423,7 +423,7 @@ int ty_dp_report(const SF_DP_REPT_S& report, const DP_REPT_OPT_S& opt) {
     REPORT_S r = {.what = report,
                   .opt = opt,
                   .channels = choose_channels(),
-                  .cid = dp_is_gateway(report.dev_id) ? std::string_view() : report.dev_id};
+                  .cid = gw_is_self_dev_id(report.dev_id) ? std::string_view() : report.dev_id};
     int ret = run(r);
     if (ret == DP_NOTHING_LEFT) ret = 0;
     run_post_hooks(*hooks, r, ret);

@@ -152,6 +152,7 @@ TEST(GwCntl, KnowsItsOwnId) {
     EXPECT_FALSE(gw_is_self_dev_id("gw1"));
     make_ready("gw1");
     EXPECT_TRUE(gw_is_self_dev_id("gw1"));
+    EXPECT_TRUE(gw_is_self_dev_id("GW1"));
     EXPECT_FALSE(gw_is_self_dev_id("gw2"));
     EXPECT_EQ(gw_base_get_dev_id(id), 0);
     EXPECT_EQ(id, "gw1");
