@@ -40,7 +40,7 @@ function(rori_library name)
   endforeach()
 endfunction()
 
-# rori_test(NAME [USES libraries] [LABELS concurrent server])
+# rori_test(NAME [SOURCES more.cpp ...] [USES libraries] [LABELS concurrent server])
 # NAME.cpp becomes one program; each test in it runs in a process of its own.
 #   concurrent   repeated under the thread sanitizer
 #   server       starts a program of the machine (a broker), so not under qemu
@@ -65,7 +65,7 @@ function(rori_test name)
   endif()
 endfunction()
 
-# rori_bench(NAME [USES libraries]): NAME.cpp, run by the target `bench`.
+# rori_bench(NAME [SOURCES more.cpp ...] [USES libraries]): NAME.cpp, run by the target `bench`.
 function(rori_bench name)
   cmake_parse_arguments(ARG "" "" "SOURCES;USES" ${ARGN})
   add_executable(${name} EXCLUDE_FROM_ALL ${name}.cpp ${ARG_SOURCES})

@@ -12,7 +12,6 @@
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
-#include <filesystem>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -24,6 +23,7 @@
 #include "svc_rori_cloud/cloud_envelope.h"
 #include "svc_rori_cloud/cloud_trust.h"
 #include "svc_rori_cloud/mqc_app.h"
+#include "tests/temp_dir.h"
 #include "tools/cloud/cloud_broker.h"
 #include "tools/cloud/cloud_certificate.h"
 
@@ -66,13 +66,11 @@ private:
 class Line final {
 public:
     Line() {
-        dir_ = (std::filesystem::temp_directory_path() / "rori_bench_XXXXXX").string();
-        if (!mkdtemp(dir_.data())) fail("directory");
         port_ = hold_.take("127.0.0.1", 0);
         const std::string password = cloud_hex(cloud_key(SECRET, "mqtt"));
-        if (cloud_make_certificate(dir_, "broker", {}) != 0 ||
-            cloud_write_logins(dir_, {{GW_ID, password}, {"cloud", CLOUD_PASSWORD}}) != 0 ||
-            broker_.start(dir_, "127.0.0.1", port_) != 0)
+        if (cloud_make_certificate(dir_.path(), "broker", {}) != 0 ||
+            cloud_write_logins(dir_.path(), {{GW_ID, password}, {"cloud", CLOUD_PASSWORD}}) != 0 ||
+            broker_.start(dir_.path(), "127.0.0.1", port_) != 0)
             fail("broker");
         start_gateway();
         cloud_.start();
@@ -82,11 +80,10 @@ public:
         mqc_app_quit();
         cloud_.stop();
         broker_.stop();
-        std::filesystem::remove_all(dir_);
     }
 
     std::string url() const { return "localhost:" + std::to_string(port_); }
-    std::string ca_file() const { return dir_ + "/broker-cert.pem"; }
+    std::string ca_file() const { return dir_ / "broker-cert.pem"; }
 
     void send_command() {
         std::string payload;
@@ -106,11 +103,11 @@ public:
 
 private:
     void start_gateway() {
-        const std::string text = R"({"storage_path":")" + dir_ +
-                                 R"(/","rori":{"cloud":{"url":"","ca":")" + ca_file() + R"("}}})";
+        const std::string text = R"({"storage_path":")" + dir_.path() +
+                                 R"(","rori":{"cloud":{"url":"","ca":")" + ca_file() + R"("}}})";
         const JSON_PTR config(cJSON_Parse(text.c_str()));
         rori_set_config(config.get());
-        if (ws_db_init(dir_ + "/") != 0 || rori_tls_init({}) != 0) fail("gateway");
+        if (ws_db_init(dir_.path()) != 0 || rori_tls_init({}) != 0) fail("gateway");
         gw_cntl_update([&](GW_CNTL_S& gw) {
             gw.is_init = true;
             gw.ext_stat = GW_EXT_NORMAL;
@@ -138,7 +135,7 @@ private:
         });
     }
 
-    std::string dir_;
+    const TempDir dir_;
     uint16_t port_ = 0;
     PortHold hold_;
     CloudBroker broker_;
@@ -239,38 +236,38 @@ void measure(benchmark::State& state, Send send, Arrive arrive) {
     state.counters["p99_us"] = times_us[times_us.size() * 99 / 100];
 }
 
-void BM_BareMessage(benchmark::State& state) {
+void bare_message(benchmark::State& state) {
     BARE_S& to = bare();
     measure(
         state, [&] { to.near.send("bench/far"); }, [&] { to.far.got.pass(); });
 }
-void BM_Command(benchmark::State& state) {
+void command(benchmark::State& state) {
     Line& to = line();
     to.answers = false;
     measure(
         state, [&] { to.send_command(); }, [&] { to.at_gateway.pass(); });
 }
-void BM_Report(benchmark::State& state) {
+void report(benchmark::State& state) {
     Line& from = line();
     measure(
         state, [] { Line::send_report(); }, [&] { from.at_cloud.pass(); });
 }
-void BM_BareEcho(benchmark::State& state) {
+void bare_echo(benchmark::State& state) {
     BARE_S& both = bare();
     measure(
         state, [&] { both.near.send("bench/echo"); }, [&] { both.near.got.pass(); });
 }
-void BM_CommandAndReport(benchmark::State& state) {
+void command_and_report(benchmark::State& state) {
     Line& both = line();
     both.answers = true;
     measure(
         state, [&] { both.send_command(); }, [&] { both.at_cloud.pass(); });
 }
 
-BENCHMARK(BM_BareMessage)->UseManualTime()->Iterations(1000)->Unit(benchmark::kMicrosecond);
-BENCHMARK(BM_Command)->UseManualTime()->Iterations(1000)->Unit(benchmark::kMicrosecond);
-BENCHMARK(BM_Report)->UseManualTime()->Iterations(1000)->Unit(benchmark::kMicrosecond);
-BENCHMARK(BM_BareEcho)->UseManualTime()->Iterations(300)->Unit(benchmark::kMicrosecond);
-BENCHMARK(BM_CommandAndReport)->UseManualTime()->Iterations(300)->Unit(benchmark::kMicrosecond);
+BENCHMARK(bare_message)->UseManualTime()->Iterations(1000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(command)->UseManualTime()->Iterations(1000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(report)->UseManualTime()->Iterations(1000)->Unit(benchmark::kMicrosecond);
+BENCHMARK(bare_echo)->UseManualTime()->Iterations(300)->Unit(benchmark::kMicrosecond);
+BENCHMARK(command_and_report)->UseManualTime()->Iterations(300)->Unit(benchmark::kMicrosecond);
 
 }  // namespace

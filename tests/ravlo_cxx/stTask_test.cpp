@@ -1,4 +1,5 @@
 #include "ravlo_cxx/stTask.h"
+#include "tests/eventually.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -150,7 +151,7 @@ TEST(StTask, LoopTicksEveryTenMilliseconds) {
     stTask_reg("a", 10, [](JSON_PTR) { return ++runs, 0; });
     const auto begin = std::chrono::steady_clock::now();
     std::thread(tickLoop).detach();
-    while (runs < 50) std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    ASSERT_TRUE(eventually([&] { return runs >= 50; }));
     const std::chrono::duration<double, std::milli> span = std::chrono::steady_clock::now() - begin;
     EXPECT_GE(span.count(), 480);
 }

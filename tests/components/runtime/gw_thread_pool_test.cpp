@@ -13,6 +13,7 @@
 #include "runtime/gw_thread_pool_temp.h"
 #include "runtime/plat_clock.h"
 #include "runtime/sw_timer.h"
+#include "tests/eventually.h"
 
 // The real clock plus what a test skips.
 static std::atomic<int64_t> skipped_ms{0};
@@ -76,14 +77,14 @@ TEST(TempPool, NinthRunWaitsForAThread) {
             --running;
         });
     }
-    while (running < 8) std::this_thread::sleep_for(1ms);
+    ASSERT_TRUE(eventually([&] { return running >= 8; }));
     handles.push_back(temp_handle());
     EXPECT_EQ(gw_thread_pool_temp_add(handles.back(), [&] { ninth.set_value(); }), 0);
     auto done = ninth.get_future();
     EXPECT_EQ(done.wait_for(50ms), std::future_status::timeout);
     go.set_value();
     done.wait();
-    while (running > 0) std::this_thread::sleep_for(1ms);
+    ASSERT_TRUE(eventually([&] { return running == 0; }));
 }
 
 TEST(TempPool, RunsOfOneHandleKeepTheirOrder) {
@@ -100,7 +101,7 @@ TEST(TempPool, RunsOfOneHandleKeepTheirOrder) {
                 EXPECT_EQ(sequence.next++, run);
                 --left;
             });
-    while (left > 0) std::this_thread::sleep_for(1ms);
+    ASSERT_TRUE(eventually([&] { return left == 0; }));
 }
 
 TEST(TempPool, DelayedRunsComeInTheOrderOfTheirTimes) {
@@ -144,7 +145,7 @@ TEST(TempPool, LongRunIsReportedOnce) {
         (void)tal_sw_timer_get_num();  // makes the timers look at the clock
     }
     EXPECT_NE(told.get_future().get().find("run too long"), std::string::npos);
-    while (reports == 0) std::this_thread::sleep_for(1ms);
+    ASSERT_TRUE(eventually([&] { return reports != 0; }));
     std::this_thread::sleep_for(20ms);
     EXPECT_EQ(reports, 1);
     go.set_value();

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "runtime/event_bus.h"
+#include "tests/eventually.h"
 
 namespace {
 
@@ -101,7 +102,7 @@ TEST_P(Messages, TimerMessageStopsWithItsRelease) {
     TM_MSG_HANDLE timer;
     ASSERT_EQ(api_.create_timer([&] { ++calls; }, timer), 0);
     ModuleStartTimerMsg(timer, 2, TIMER_CYCLE);
-    while (calls < 2) std::this_thread::sleep_for(1ms);
+    ASSERT_TRUE(eventually([&] { return calls >= 2; }));
     block();
     std::this_thread::sleep_for(10ms);  // some are waiting now
     const int before = calls;

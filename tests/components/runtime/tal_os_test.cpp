@@ -7,10 +7,9 @@
 #include <thread>
 
 #include "runtime/plat_clock.h"
+#include "tests/eventually.h"
 
 namespace {
-
-using namespace std::chrono_literals;
 
 TEST(Mutex, IsRecursive) {
     TAL_MUTEX_HANDLE mutex;
@@ -54,7 +53,7 @@ TEST(Thread, StopsInTwoSteps) {
     EXPECT_EQ(tal_thread_get_state(thread), THREAD_STATE_STOP);
     go.set_value();
     exited.get_future().wait();
-    while (tal_thread_get_state(thread) != THREAD_STATE_DELETE) std::this_thread::sleep_for(1ms);
+    ASSERT_TRUE(eventually([&] { return tal_thread_get_state(thread) == THREAD_STATE_DELETE; }));
 
     EXPECT_EQ(tal_thread_get_state(nullptr), -1);
     EXPECT_EQ(tal_thread_create_and_start(thread, nullptr, nullptr, nullptr, {}),

@@ -1,4 +1,5 @@
 #include "runtime/workq.h"
+#include "tests/eventually.h"
 
 #include <gtest/gtest.h>
 
@@ -56,7 +57,7 @@ TEST_F(Workq, InstantWorkGoesFirstAndAFullQueueRefuses) {
     EXPECT_EQ(tal_workqueue_schedule(queue_, note('x')), OPRT_QUEUE_FULL);
     EXPECT_EQ(tal_workqueue_get_num(queue_), 10);
     gate.open();
-    while (tal_workqueue_get_num(queue_) > 0) std::this_thread::sleep_for(1ms);
+    ASSERT_TRUE(eventually([&] { return tal_workqueue_get_num(queue_) == 0; }));
     drain(queue_);
     EXPECT_EQ(ran_, "!abcdefghi");
 }
@@ -146,10 +147,10 @@ TEST_F(Workq, DelayedWorkEndsWithItsRelease) {
     tal_workqueue_init_delayed(queue_, note('x'), once);
     tal_workqueue_start_delayed(once, 1, TIMER_CYCLE);
     tal_workqueue_schedule(queue_, note('a'));
-    while (tal_workqueue_get_num(queue_) < 3) std::this_thread::sleep_for(1ms);
+    ASSERT_TRUE(eventually([&] { return tal_workqueue_get_num(queue_) >= 3; }));
     tal_workqueue_release_delayed(once);
     gate.open();
-    while (tal_workqueue_get_num(queue_) > 0) std::this_thread::sleep_for(1ms);
+    ASSERT_TRUE(eventually([&] { return tal_workqueue_get_num(queue_) == 0; }));
     drain(queue_);
     EXPECT_EQ(ran_, "a");
     EXPECT_EQ(calls, 3);
@@ -162,7 +163,7 @@ TEST_F(Workq, DelayedWorkEndsWithItsLastHandle) {
     tal_workq_init_delayed(
         WORKQ_HIGHPRI, [&] { ++calls; }, work);
     tal_workq_start_delayed(work, 1, TIMER_CYCLE);
-    while (calls == 0) std::this_thread::sleep_for(1ms);
+    ASSERT_TRUE(eventually([&] { return calls != 0; }));
     work.reset();
     drain(tal_workq_get_handle(WORKQ_HIGHPRI));
     const int before = calls;
