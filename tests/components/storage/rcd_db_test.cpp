@@ -25,7 +25,7 @@ TEST(RcdDb, AnswersWithTheCodesOfItsHeader) {
     EXPECT_EQ(rcd_db_create("t", AREA), OPRT_COM_ERROR);
     EXPECT_EQ(rcd_db_init(""), OPRT_INVALID_PARM);
     EXPECT_EQ(rcd_db_init(std::string(121, 'p')), OPRT_INVALID_PARM);
-    EXPECT_EQ(rcd_db_init(dir.path() + "no/such"), OPRT_COM_ERROR);
+    EXPECT_EQ(rcd_db_init(dir / "no/such"), OPRT_COM_ERROR);
     EXPECT_EQ(rcd_db_init(dir.path()), 0) << "a failure is not remembered as done";
 
     for (const std::string name : {"", "../t", "tyRcdEncKey"})
@@ -66,7 +66,7 @@ TEST(RcdDb, ACopyGuardsAnUpdateOfSeveralRecords) {
     const TempDir dir;
     ASSERT_EQ(rcd_db_init(dir.path()), 0);
     ASSERT_EQ(rcd_db_create("t", AREA), 0);
-    const std::string copy = dir.path() + "rcdDb/tmp_t.rdb";
+    const std::string copy = dir / "rcdDb/tmp_t.rdb";
     std::string value;
     EXPECT_EQ(rcd_file_recovery("t"), OPRT_COM_ERROR);
     EXPECT_EQ(rcd_entry_kv_write("t", "a", "old"), 0);
@@ -140,7 +140,7 @@ TEST(RcdStore, AnUpdateOfSeveralRecordsIsWholeAfterAPowerCut) {
 
 TEST(RcdStore, TakesTheKeyThatOpensItsData) {
     const TempDir dir;
-    const std::string key_file = dir.path() + "rcdDb/tyRcdEncKey.rdb";
+    const std::string key_file = dir / "rcdDb/tyRcdEncKey.rdb";
     std::string value;
     const auto run = [&](const std::function<int(RcdTable&)>& work) {
         RcdStore store;
@@ -166,7 +166,7 @@ TEST(RcdStore, SavesWhatNeverStopsChanging) {
     RcdStore store({.save_ms = 60, .backup_ms = 120, .merge_check_ms = 50, .merge_delay_ms = 20});
     ASSERT_EQ(store.init(dir.path()), 0);
     ASSERT_EQ(store.create("t", AREA, {}), 0);
-    const std::string db = dir.path() + "rcdDb/t.rdb";
+    const std::string db = dir / "rcdDb/t.rdb";
     const std::string first = file_text(db);
 
     std::atomic<bool> stop{false};
@@ -242,7 +242,7 @@ TEST(GwKvDb, KeepsSettingsInClearAndEncrypted) {
 
     EXPECT_EQ(rcd_db_save_all(), 0);
     const auto in_file = [&](const char* db) {
-        return file_text(dir.path() + "rcdDb/" + db + ".rdb").find("secret") != std::string::npos;
+        return file_text(dir / "rcdDb/" + db + ".rdb").find("secret") != std::string::npos;
     };
     EXPECT_TRUE(in_file("gw_cm_kv"));
     EXPECT_FALSE(in_file("gw_cm_kv_s"));

@@ -45,8 +45,8 @@ protected:
     }
 
     TempDir dir;
-    const std::string db = dir.path() + "t.rdb";
-    const std::string backup = dir.path() + "t.rdb_bak";
+    const std::string db = dir / "t.rdb";
+    const std::string backup = dir / "t.rdb_bak";
     RCD_DB_EXT_S ext;
 };
 

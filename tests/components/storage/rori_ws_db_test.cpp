@@ -96,16 +96,16 @@ TEST(WsDb, ServesOnceItIsOpen) {
         ++opened;
         return wd_common_read("a", value) == OPRT_NOT_FOUND ? 0 : -1;
     });
-    EXPECT_NE(ws_db_init(dir.path() + "absent/"), 0);  // and it may be tried again
+    EXPECT_NE(ws_db_init(dir / "absent/"), 0);  // and it may be tried again
     EXPECT_EQ(wd_common_read("a", value), KVS_NOT_INIT);
     EXPECT_EQ(ws_db_init(dir.path()), 0);
     EXPECT_EQ(opened, 1);
     EXPECT_EQ(wd_common_get_path(), dir.path());
 
     EXPECT_EQ(wd_common_write("a", with_nul("one")), 0);
-    const std::string file = file_text(dir.path() + "rori_user.db");
+    const std::string file = file_text(dir / "rori_user.db");
     EXPECT_EQ(wd_common_write("a", with_nul("one")), 0);
-    EXPECT_EQ(file_text(dir.path() + "rori_user.db"), file);  // unchanged: not written
+    EXPECT_EQ(file_text(dir / "rori_user.db"), file);  // unchanged: not written
     EXPECT_EQ(wd_common_fuzzy_read("A", index, value), 0);
     EXPECT_EQ(value.size(), 4u);
     up_to_nul(value);

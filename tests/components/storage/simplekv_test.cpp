@@ -62,9 +62,9 @@ std::string kv_file(uint32_t version, uint32_t wr_count, const std::vector<SLOT_
 class SimpleKvTest : public testing::Test {
 protected:
     TempDir dir;
-    const std::string data = dir.path() + "rori_user.db";
-    const std::string backup = dir.path() + "rori_user.db_bak";
-    const std::string key_file = dir.path() + "rori_enckey.db";
+    const std::string data = dir / "rori_user.db";
+    const std::string backup = dir / "rori_user.db_bak";
+    const std::string key_file = dir / "rori_enckey.db";
 
     // A backup that is still running must not meet the end of the directory.
     void TearDown() override {

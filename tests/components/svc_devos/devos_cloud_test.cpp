@@ -55,12 +55,12 @@ void start_gateway(const std::string& folder, const std::string& cloud,
 TEST(DevOsAndCloud, JoinsAHomeAndIsRemoved) {
     const TempDir dir;
     StandInCloud cloud;
-    ASSERT_EQ(cloud.start(dir.path() + "cloud"), 0);
+    ASSERT_EQ(cloud.start(dir / "cloud"), 0);
     ASSERT_EQ(cloud.add("uuid1", "auth1", "product1"), 0);
     ASSERT_EQ(cloud.schema("product1", R"([{"id":1,"mode":"rw","type":"obj",)"
                                        R"("property":{"type":"bool"}}])"),
               0);
-    const std::string store = dir.path() + "gateway/";
+    const std::string store = dir / "gateway/";
     std::filesystem::create_directory(store);
     start_gateway(store, cloud.config());
 
@@ -87,9 +87,9 @@ TEST(DevOsAndCloud, JoinsAHomeAndIsRemoved) {
 TEST(DevOsAndCloud, GivesUpAHomeThatIsGoneWhenItsRecordsAreLost) {
     const TempDir dir;
     StandInCloud cloud;
-    ASSERT_EQ(cloud.start(dir.path() + "cloud"), 0);
+    ASSERT_EQ(cloud.start(dir / "cloud"), 0);
     ASSERT_EQ(cloud.add("uuid1", "auth1", "product1"), 0);
-    const std::string store = dir.path() + "gateway/";
+    const std::string store = dir / "gateway/";
     std::filesystem::create_directory(store);
     start_gateway(store, cloud.config(), GW_STAT_ACTIVE);
     EXPECT_TRUE(eventually([] { return reset_type == 1; }));

@@ -98,13 +98,13 @@ class PowerCut : public testing::TestWithParam<WORK_S> {};
 TEST_P(PowerCut, LeavesAWholeIdentity) {
     const WORK_S& work = GetParam();
     const TempDir dir;
-    const std::string home = dir.path() + "home/";
-    const std::string store = dir.path() + "store/";
+    const std::string home = dir / "home/";
+    const std::string store = dir / "store/";
     DEVOS_INIT_PARAM_S firmware = this_firmware();
     firmware.product_key = work.product;
     firmware.sw_ver = work.version;
     std::filesystem::create_directory(home);
-    cloud_file = dir.path() + "cloud";
+    cloud_file = dir / "cloud";
     std::ofstream(cloud_file) << "1";
     if (work.before)
         in_process([&] {
@@ -145,9 +145,9 @@ TEST_P(PowerCut, LeavesAWholeIdentity) {
 // gateway again and again.
 TEST(ResetRace, LeavesAWholeIdentityWhoeverIsFirst) {
     const TempDir dir;
-    const std::string store = dir.path() + "store/";
+    const std::string store = dir / "store/";
     std::filesystem::create_directory(store);
-    cloud_file = dir.path() + "cloud";
+    cloud_file = dir / "cloud";
     std::ofstream(cloud_file) << "1";
     for (int round = 0; round < 20; ++round) {
         SCOPED_TRACE(round);

@@ -119,7 +119,7 @@ protected:
     std::string log_file(size_t size) {
         std::string bytes(size, ' ');
         for (size_t i = 0; i < size; ++i) bytes[i] = char('a' + i % 23);
-        put_file(dir_.path() + "rori.log", bytes);
+        put_file(dir_ / "rori.log", bytes);
         return bytes;
     }
 
@@ -134,7 +134,7 @@ std::string le32(uint32_t value) {
 }
 
 TEST_F(LogUpload, SendsAFileInPackets) {
-    offer(dir_.path() + "rori.log");
+    offer(dir_ / "rori.log");
     EXPECT_EQ(ask(7, "logUpd_Qry"), OPRT_LAN_NO_REPLY);
     EXPECT_THAT(texts(7, "Qry"),
                 ElementsAre(R"({"reqType":"logUpd_Qry","data":{"logType":1,"signal":-30},)"
@@ -174,7 +174,7 @@ TEST_F(LogUpload, SendsAFileInPackets) {
 
 TEST_F(LogUpload, RefusesASecondOneAndStopsInTheMiddle) {
     log_file(20000);
-    offer(dir_.path() + "rori.log");
+    offer(dir_ / "rori.log");
     lan().on_frame = [](const FRAME_S& frame) {
         if (frame.type != 48) return;
         EXPECT_EQ(level(), LOG_LEVEL_DEBUG);
@@ -191,13 +191,13 @@ TEST_F(LogUpload, RefusesASecondOneAndStopsInTheMiddle) {
 }
 
 TEST_F(LogUpload, TellsWhyThereIsNoFile) {
-    const std::string large = dir_.path() + "large.log";
+    const std::string large = dir_ / "large.log";
     std::ofstream(large).close();
     std::filesystem::resize_file(large, 5 * 1024 * 1024 + 1);
     const struct {
         std::string path;
         int status;
-    } cases[] = {{"", -1}, {dir_.path() + "missing", -30}, {large, 2}, {dir_.path(), -28}};
+    } cases[] = {{"", -1}, {dir_ / "missing", -30}, {large, 2}, {dir_.path(), -28}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.path);
         offer(c.path);

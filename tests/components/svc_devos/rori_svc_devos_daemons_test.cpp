@@ -74,7 +74,7 @@ TEST(Daemons, StartWhatIsDueOnceThereIsANetwork) {
         EXPECT_EQ(calls.count(VERSIONS), 0u);  // waits for the broker
     });
     in_process([&] {
-        start(dir.path() + "2", true);
+        start(dir / "2", true);
         EXPECT_THAT(fire(), ElementsAre(5000, 10000, 10000));
         EXPECT_EQ(rori_svc_devos_daemons_start(), 0);
         settle();
