@@ -112,7 +112,7 @@ void DataSync::create_table() {
 
 void DataSync::add(const std::string& name, bool must, int mask, int type, bool db,
                    const cJSON* value) {
-    std::lock_guard lock(mtx_);
+    const std::lock_guard lock(mtx_);
     KIT_ASSERT(elements.end() == elements.find(name));
     elements[name] = {copy(value), must, type, must, mask, db};
 }
@@ -127,18 +127,18 @@ DataSync::Element* DataSync::find(const std::string& name) {
 }
 
 JSON_PTR DataSync::read(const std::string& name) {
-    std::lock_guard lock(mtx_);
+    const std::lock_guard lock(mtx_);
     return JSON_PTR(cJSON_Duplicate(read_ref(name), true));
 }
 
 const cJSON* DataSync::read_ref(const std::string& name) {
-    std::lock_guard lock(mtx_);
+    const std::lock_guard lock(mtx_);
     const Element* element = find(name);
     return element ? element->value.get() : nullptr;
 }
 
 JSON_PTR DataSync::read_db(const std::string& name) {
-    std::lock_guard lock(mtx_);
+    const std::lock_guard lock(mtx_);
     return dbCli ? sqlite3_cli_read(*dbCli, dbTable, name) : nullptr;
 }
 
@@ -160,7 +160,7 @@ bool DataSync::read_bool(const std::string& name) {
 
 bool DataSync::write(const std::string& name, const cJSON* value, const std::vector<int>& drivers,
                      MessageSrc_E destination, int source, bool no_callback) {
-    std::lock_guard lock(mtx_);
+    const std::lock_guard lock(mtx_);
     Element* element = find(name);
     if (!element || !value || !change(name, *element, value, source, no_callback)) return false;
     // Stored first: after a crash the peers must not know more than we do.
@@ -188,7 +188,7 @@ void DataSync::store(const std::string& name, const Element& element) {
 }
 
 std::string DataSync::dump() {
-    std::lock_guard lock(mtx_);
+    const std::lock_guard lock(mtx_);
     std::string text = "\n元素个数: " + std::to_string(elements.size()) + "\n";
     for (const auto& [name, element] : elements) {
         std::string line;

@@ -38,7 +38,7 @@ bool DataSync::sync_in(const std::string& name, int driver) {
     if (!ready_cb(driver)) return false;
     if (name.empty()) return request({}, driver);
     {
-        std::lock_guard lock(mtx_);
+        const std::lock_guard lock(mtx_);
         Element* element = find(name);
         if (!element) {
             KIT_FAIL("不存在此项!");
@@ -57,7 +57,7 @@ bool DataSync::sync_in(const std::vector<int>& types, int driver) {
     if (!ready_cb(driver)) return false;
     std::vector<std::string> names;
     {
-        std::lock_guard lock(mtx_);
+        const std::lock_guard lock(mtx_);
         for (auto& [name, element] : elements) {
             if (!element.must || !std::ranges::count(types, element.type)) continue;
             element.flag = true;
@@ -89,7 +89,7 @@ bool DataSync::sync_in_check(int type) {
 }
 
 bool DataSync::sync_in_check(const std::vector<int>& types) {
-    std::lock_guard lock(mtx_);
+    const std::lock_guard lock(mtx_);
     for (const auto& [name, element] : elements) {
         if (!element.must || !element.flag || !std::ranges::count(types, element.type)) continue;
         KIT_LINE("waitting : %s", name.c_str());
@@ -137,7 +137,7 @@ std::string DataSync::answer_read(const cJSON* items, double answered, int sourc
     const cJSON* item = nullptr;
     cJSON_ArrayForEach(item, items) {
         if (!cJSON_IsString(item) || !names.insert(item->valuestring).second) continue;
-        std::lock_guard lock(mtx_);
+        const std::lock_guard lock(mtx_);
         read_cb(item->valuestring, source);
         if (JSON_PTR value = read(item->valuestring))
             add_item(items_dat, item->valuestring, std::move(value));
@@ -159,7 +159,7 @@ std::string DataSync::answer_update(const cJSON* items_dat, double answered, int
 // refuses counts as handled.
 bool DataSync::update(const cJSON* value, int source) {
     const std::string name = value->string;
-    std::lock_guard lock(mtx_);
+    const std::lock_guard lock(mtx_);
     Element* element = find(name);
     if (!element || !(value->type & 0xFF & element->mask)) return false;
 

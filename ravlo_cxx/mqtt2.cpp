@@ -163,7 +163,7 @@ void Mqtt2::delLater(Mqtt2* client) {
 bool Mqtt2::hand_over(std::function<void()> job, bool is_last) {
     WORKER_S& work = worker();
     {
-        std::lock_guard lock(work.mtx);
+        const std::lock_guard lock(work.mtx);
         if (deleting) return false;
         deleting = is_last;
         work.jobs.push_back(std::move(job));

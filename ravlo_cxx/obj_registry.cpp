@@ -41,7 +41,7 @@ ENTRY_S* find(REGISTRY_S& reg, const void* object) {
 template <typename KEY>
 int change_flags(const KEY& key, uint64_t set, uint64_t clear) {
     REGISTRY_S& reg = registry();
-    std::lock_guard lock(reg.mtx);
+    const std::lock_guard lock(reg.mtx);
     ENTRY_S* entry = find(reg, key);
     if (!entry) return 0;
     entry->flags = (entry->flags | set) & ~clear;
@@ -52,13 +52,13 @@ int change_flags(const KEY& key, uint64_t set, uint64_t clear) {
 
 void obj_registry_add(void* object, const std::string& name) {
     REGISTRY_S& reg = registry();
-    std::lock_guard lock(reg.mtx);
+    const std::lock_guard lock(reg.mtx);
     reg.entries.insert({name, {object, 0}});
 }
 
 void* obj_registry_get(const std::string& name) {
     REGISTRY_S& reg = registry();
-    std::lock_guard lock(reg.mtx);
+    const std::lock_guard lock(reg.mtx);
     const ENTRY_S* entry = find(reg, name);
     return entry ? entry->object : nullptr;
 }
@@ -72,7 +72,7 @@ void* obj_registry_wait(const std::string& name) {
 
 uint64_t obj_registry_get_flags(const std::string& name) {
     REGISTRY_S& reg = registry();
-    std::lock_guard lock(reg.mtx);
+    const std::lock_guard lock(reg.mtx);
     const ENTRY_S* entry = find(reg, name);
     return entry ? entry->flags : 0;
 }

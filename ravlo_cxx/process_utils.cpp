@@ -84,7 +84,7 @@ Process_utils::PROGRAM_S* Process_utils::find(const std::string& program) {
 
 int Process_utils::reg(const std::string& path, const std::string& arguments, bool background,
                        const std::string& output_file) {
-    std::lock_guard lock(mutex());
+    const std::lock_guard lock(mutex());
     KIT_SHOW(path);
     if (!kill_9(path, KILL_INTERVAL_MS, KILL_TRIES)) return 0;
     KIT_SHOW(path);
@@ -93,7 +93,7 @@ int Process_utils::reg(const std::string& path, const std::string& arguments, bo
 }
 
 int Process_utils::run(const std::string& program) {
-    std::lock_guard lock(mutex());
+    const std::lock_guard lock(mutex());
     if (!kill_9(program, KILL_INTERVAL_MS, KILL_TRIES)) return 0;
     PROGRAM_S* known = find(program);
     const pid_t pid = known ? start(*known) : -1;
@@ -120,7 +120,7 @@ pid_t Process_utils::start(const PROGRAM_S& program) {
 }
 
 void Process_utils::run_die() {
-    std::lock_guard lock(mutex());
+    const std::lock_guard lock(mutex());
     for (const PROGRAM_S& program : programs_) {
         if (!program.watched || pidof(program.path) > 0) continue;
         KIT_WARN("守护->重启 %s", program.path.c_str());
@@ -129,7 +129,7 @@ void Process_utils::run_die() {
 }
 
 int Process_utils::kill(const std::string& program) {
-    std::lock_guard lock(mutex());
+    const std::lock_guard lock(mutex());
     if (!kill_9(program, KILL_INTERVAL_MS, KILL_TRIES)) {
         KIT_FAIL("KILL %s Failed...", program.c_str());
         return 0;
@@ -145,7 +145,7 @@ int Process_utils::kill(const std::string& program) {
 }
 
 void Process_utils::shutdown() {
-    std::lock_guard lock(mutex());
+    const std::lock_guard lock(mutex());
     KIT_FAIL("\nSHUTDOWN!!!\n");
     for (const PROGRAM_S& program : programs_) kill_9(program.path, KILL_INTERVAL_MS, KILL_TRIES);
     kill_9(0);
@@ -161,7 +161,7 @@ pid_t Process_utils::pidof(const std::string& program) {
 }
 
 bool Process_utils::kill_9(pid_t pid) {
-    std::lock_guard lock(mutex());
+    const std::lock_guard lock(mutex());
     const int signal = next_is_sigkill ? SIGKILL : SIGTERM;
     next_is_sigkill = !next_is_sigkill;
     KIT_WARN("kill %d to pid: %d", signal, pid);
@@ -171,7 +171,7 @@ bool Process_utils::kill_9(pid_t pid) {
 }
 
 bool Process_utils::kill_9(const std::string& program, int interval_ms, int tries) {
-    std::lock_guard lock(mutex());
+    const std::lock_guard lock(mutex());
     KIT_WARN("kill %s", program.c_str());
     for (int done = 0;; done++) {
         const pid_t pid = pidof(program);

@@ -24,7 +24,7 @@ Queue_utils::~Queue_utils() {
 int Queue_utils::add(const std::string& name) {
     pthque_queue* queue = nullptr;
     if (pthque_QueueCreateDefault(&queue, capacity_) != 0) return 0;
-    std::lock_guard lock(mtx_);
+    const std::lock_guard lock(mtx_);
     pthque_queue*& place = queues_[name];
     if (place) replaced_.push_back(place);
     place = queue;
@@ -32,7 +32,7 @@ int Queue_utils::add(const std::string& name) {
 }
 
 pthque_queue* Queue_utils::find(const std::string& name) {
-    std::lock_guard lock(mtx_);
+    const std::lock_guard lock(mtx_);
     const auto it = queues_.find(name);
     return it == queues_.end() ? nullptr : it->second;
 }

@@ -90,7 +90,7 @@ void stTask_init() {
 void stTask_reg(std::string_view name, uint32_t period_ms, stTask_cb callback) {
     KIT_ASSERT(period_ms != 0);
     SCHEDULER_S& sched = scheduler();
-    std::lock_guard lock(sched.mtx);
+    const std::lock_guard lock(sched.mtx);
     const bool name_is_free = !find(sched, name);
     KIT_ASSERT(name_is_free);
     sched.tasks.push_back(
@@ -101,7 +101,7 @@ void stTask_reg(std::string_view name, uint32_t period_ms, stTask_cb callback) {
 void stTask_post(std::string_view name, const cJSON* message, bool flush_first) {
     JSON_PTR copy(cJSON_Duplicate(message, true));
     SCHEDULER_S& sched = scheduler();
-    std::lock_guard lock(sched.mtx);
+    const std::lock_guard lock(sched.mtx);
     TASK_S* task = find(sched, name);
     if (!task) return;
     if (flush_first)
@@ -115,13 +115,13 @@ void stTask_setPeriod(std::string_view name, uint32_t period_ms) {
         return;
     }
     SCHEDULER_S& sched = scheduler();
-    std::lock_guard lock(sched.mtx);
+    const std::lock_guard lock(sched.mtx);
     if (TASK_S* task = find(sched, name)) set_period(*task, period_ms);
 }
 
 void stTask_restart(std::string_view name) {
     SCHEDULER_S& sched = scheduler();
-    std::lock_guard lock(sched.mtx);
+    const std::lock_guard lock(sched.mtx);
     if (TASK_S* task = find(sched, name)) task->countdown_ms = task->period_ms;
 }
 

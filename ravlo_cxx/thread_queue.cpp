@@ -107,7 +107,7 @@ int pthque_QueueDestroy(pthque_queue* queue) {
 
 int pthque_QueueCount(pthque_queue* queue) {
     if (!queue) return -1;
-    std::lock_guard lock(queue->mtx);
+    const std::lock_guard lock(queue->mtx);
     return static_cast<int>(queue->entries.size());
 }
 

@@ -46,12 +46,12 @@ void Xlog::setup(LEVEL_E level, const std::string& database_path) {
 
 void Xlog::setSeparator(const std::string& text) {
     KIT_ASSERT(inst);
-    std::lock_guard lock(inst->mtx_);
+    const std::lock_guard lock(inst->mtx_);
     inst->separator_ = text;
 }
 
 std::string Xlog::separator() {
-    std::lock_guard lock(inst->mtx_);
+    const std::lock_guard lock(inst->mtx_);
     return inst->separator_;
 }
 
@@ -72,7 +72,7 @@ void Xlog::emit(LEVEL_E level, const std::string& module, const std::string& mes
     const char* colour = inst->level2color.at(level);
     FILE* stream = level <= 1 ? stderr : stdout;
 
-    std::lock_guard lock(inst->mtx_);
+    const std::lock_guard lock(inst->mtx_);
     const std::string stamp = timestamp();
     const std::string line = std::to_string(++inst->sequence_) + "> " + stamp + " [" + module +
                              "] " + colour + message + "\33[0m";

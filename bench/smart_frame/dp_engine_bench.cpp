@@ -70,7 +70,7 @@ void add_devices() {
         gw_dup_dev_cntl(first, dev);
         dev->id = device_id(i);
         for (DP_CNTL_S& dp : dev->dps) dp.short_rule = {};
-        std::lock_guard lock(world().mtx);
+        const std::lock_guard lock(world().mtx);
         world().devices[dev->id] = dev;
     }
 }
@@ -202,7 +202,7 @@ public:
         thread_.join();
     }
     void take(std::function<void(int)> done) {
-        std::lock_guard lock(mtx_);
+        const std::lock_guard lock(mtx_);
         open_.push_back({plat_now_ms() + delay_ms_, std::move(done)});
         ++messages;
     }

@@ -68,14 +68,14 @@ TIME_S posix_of(const cJSON* item) {
 
 std::shared_ptr<const GW_CNTL_S> get_gw_cntl() {
     STATE_S& st = state();
-    std::lock_guard lock(st.mtx);
+    const std::lock_guard lock(st.mtx);
     return st.cntl;
 }
 
 int gw_cntl_update(const std::function<int(GW_CNTL_S&)>& change, uint32_t store) {
     STATE_S& st = state();
     std::shared_ptr<const GW_CNTL_S> shown;  // afterwards the old one, freed without a lock
-    std::lock_guard update(st.update_mtx);
+    const std::lock_guard update(st.update_mtx);
 
     auto copy = std::make_shared<GW_CNTL_S>(*get_gw_cntl());
     int ret = change(*copy);
@@ -83,7 +83,7 @@ int gw_cntl_update(const std::function<int(GW_CNTL_S&)>& change, uint32_t store)
     if (ret != 0) return ret;
 
     shown = std::move(copy);
-    std::lock_guard lock(st.mtx);
+    const std::lock_guard lock(st.mtx);
     st.cntl.swap(shown);
     return 0;
 }
@@ -236,20 +236,20 @@ int rori_devos_set_dst_tbl(std::string_view json_text) {
 
 void rori_devos_add_active_attr(std::string_view members) {
     STATE_S& st = state();
-    std::lock_guard lock(st.mtx);
+    const std::lock_guard lock(st.mtx);
     if (!st.active_attr.empty()) st.active_attr += ',';
     st.active_attr += members;
 }
 
 std::string rori_devos_get_active_attr() {
     STATE_S& st = state();
-    std::lock_guard lock(st.mtx);
+    const std::lock_guard lock(st.mtx);
     return st.active_attr;
 }
 
 void rori_devos_free_active_attr() {
     STATE_S& st = state();
-    std::lock_guard lock(st.mtx);
+    const std::lock_guard lock(st.mtx);
     st.active_attr.clear();
 }
 

@@ -75,7 +75,7 @@ DTT_TYPE_E trans_type_of(const cJSON* root) {
 
 std::string print_values(DEV_CNTL_S& dev, const DP_SET& dpids) {
     std::string dps;
-    std::lock_guard lock(dev.mtx);
+    const std::lock_guard lock(dev.mtx);
     for (const DP_CNTL_S& dp : dev.dps) {
         const DP_DESC_S& desc = dp.dp_desc;
         const bool is_known = desc.type == T_OBJ && dp.pv_stat != PV_NONE;
@@ -88,7 +88,7 @@ std::string print_values(DEV_CNTL_S& dev, const DP_SET& dpids) {
 // Also when no value is known: whoever asks waits for an answer. In order with
 // the reports, else an old value could arrive after a new one.
 int obj_dp_qry_dpid(const COMMAND_S& cmd, const DP_SET& dpids) {
-    std::lock_guard order(cmd.dev->send_mtx);
+    const std::lock_guard order(cmd.dev->send_mtx);
     const std::string dps = print_values(*cmd.dev, dpids);
     const SF_MSG_PTR answer = mk_rfc_msg_data(add_devid_time_to_dpstr(cmd.cid, dps, {}, "query"));
     const int ret = lan_dp_sata_report(answer);
@@ -184,7 +184,7 @@ bool is_outdated(const ITEM_S& item) {
 void note(COMMAND_S& cmd) {
     const int64_t now = plat_now_ms();
     bool is_current = true;
-    std::lock_guard lock(cmd.dev->mtx);
+    const std::lock_guard lock(cmd.dev->mtx);
     if (cmd.from == DP_CMD_RELIABLE) std::erase_if(cmd.items, is_outdated);
     for (const ITEM_S& item : cmd.items) {
         if (!is_object(item)) continue;
@@ -390,7 +390,7 @@ int sf_dp_cmd_is_current(const cJSON* cmd) {
         !dp_json_fits(dp->dp_desc.prop_tp, json) ||
         dp_value_from_json(*dp->schema, json, value) != 0)
         return 0;
-    std::lock_guard lock(dev->mtx);
+    const std::lock_guard lock(dev->mtx);
     const bool is_coming = dp->reliable && !dp->set_reported;
     return dp->pv_stat != PV_NONE &&
            (dp_value_equal(dp->prop, value) || (is_coming && dp_value_equal(dp->set_prop, value)));
@@ -399,7 +399,7 @@ int sf_dp_cmd_is_current(const cJSON* cmd) {
 int sf_trans_type_register_cb(uint8_t trans_type, SF_TRANS_TYPE_CB tell) {
     if (trans_type >= DTT_SCT_NUM) return OPRT_NOT_SUPPORTED;
     STATE_S& st = state();
-    std::lock_guard lock(st.mtx);
+    const std::lock_guard lock(st.mtx);
     st.trans_types[trans_type].swap(tell);
     return 0;
 }

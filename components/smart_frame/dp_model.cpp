@@ -228,7 +228,7 @@ int gw_dup_dev_cntl(const std::shared_ptr<DEV_CNTL_S>& src, std::shared_ptr<DEV_
 
 int gw_cntl_set_subdev_adapter_cb(SUBDEV_ADAPTER_CB find) {
     STATE_S& st = state();
-    std::lock_guard lock(st.mtx);
+    const std::lock_guard lock(st.mtx);
     st.find_subdev.swap(find);
     return 0;
 }
@@ -271,7 +271,7 @@ int get_dev_dp_value(std::string_view id, uint8_t dpid, OBJ_DP_S& out) {
     const auto dev = get_dev_cntl(id);
     const DP_CNTL_S* dp = dev ? dev->find(dpid) : nullptr;
     if (!dp) return OPRT_NOT_FOUND;
-    std::lock_guard lock(dev->mtx);
+    const std::lock_guard lock(dev->mtx);
     if (dp->pv_stat == PV_NONE) return OPRT_NOT_FOUND;
     dp_value_load(*dp, dp->prop, out);
     return 0;

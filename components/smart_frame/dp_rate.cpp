@@ -70,7 +70,7 @@ int reset_dp_rate_rule() {
     const auto dev = get_gw_dev_cntl();
     if (!dev) return OPRT_COM_ERROR;
     {
-        std::lock_guard lock(dev->mtx);
+        const std::lock_guard lock(dev->mtx);
         for (DP_CNTL_S& dp : dev->dps) {
             dp.short_rule = DP_SHORT_RULE;
             dp.long_rule = {};
@@ -78,7 +78,7 @@ int reset_dp_rate_rule() {
     }
     {
         STATE_S& st = state();
-        std::lock_guard lock(st.mtx);
+        const std::lock_guard lock(st.mtx);
         st.all = {};
     }
     PR_DEBUG("reset dp rate rule finish.");
@@ -97,7 +97,7 @@ int set_dp_rate_rule(uint8_t dpid, const DP_RATE_CFG_S& cfg) {
         return 0;
     }
     {
-        std::lock_guard lock(dev->mtx);
+        const std::lock_guard lock(dev->mtx);
         dp->short_rule.period = cfg.btime;
         dp->short_rule.limit = cfg.blimit;
         dp->long_rule.period = cfg.time;
@@ -111,7 +111,7 @@ int set_dp_rate_rule(uint8_t dpid, const DP_RATE_CFG_S& cfg) {
 void set_all_dp_rate_rule(const DP_RATE_CFG_S& cfg) {
     {
         STATE_S& st = state();
-        std::lock_guard lock(st.mtx);
+        const std::lock_guard lock(st.mtx);
         st.all.period = cfg.time;
         st.all.limit = cfg.limit;
     }
@@ -120,7 +120,7 @@ void set_all_dp_rate_rule(const DP_RATE_CFG_S& cfg) {
 
 DP_RATE_RULE_S get_all_dp_rate_rule() {
     STATE_S& st = state();
-    std::lock_guard lock(st.mtx);
+    const std::lock_guard lock(st.mtx);
     return st.all;
 }
 
@@ -137,6 +137,6 @@ void dp_rate_count(DP_CNTL_S& dp, uint32_t posix) {
 
 void dp_rate_count_all(uint32_t reports, uint32_t posix) {
     STATE_S& st = state();
-    std::lock_guard lock(st.mtx);
+    const std::lock_guard lock(st.mtx);
     count(st.all, reports, posix);
 }

@@ -80,7 +80,7 @@ void repeat(const std::string& dev_id, const FOUND_S& found, int64_t interval_ms
 
 // An old command must not move a device that comes back days later.
 void forget(DEV_CNTL_S& dev) {
-    std::lock_guard lock(dev.mtx);
+    const std::lock_guard lock(dev.mtx);
     for (DP_CNTL_S& dp : dev.dps) {
         dp.reliable = false;
         dp.send_count = 0;
@@ -94,7 +94,7 @@ void check_device(DEV_CNTL_S& dev, const SF_SUBDEV_OPS_S& ops) {
     const int64_t now = plat_now_ms();
     std::vector<FOUND_S> found;
     {
-        std::lock_guard lock(dev.mtx);
+        const std::lock_guard lock(dev.mtx);
         bool waits = false;
         for (DP_CNTL_S& dp : dev.dps) {
             if (!dp.reliable) continue;

@@ -46,7 +46,7 @@ STATE_S& state() {
 
 std::shared_ptr<const HOOKS> hooks_now() {
     STATE_S& st = state();
-    std::lock_guard lock(st.mtx);
+    const std::lock_guard lock(st.mtx);
     return st.hooks;
 }
 
@@ -175,7 +175,7 @@ uint32_t filter(REPORT_S& r, DP_SET& ids) {
     std::vector<HELD_S> held;
     uint32_t serial = 0;
     {
-        std::lock_guard lock(r.dev->mtx);
+        const std::lock_guard lock(r.dev->mtx);
         for (size_t i = 0; i < r.count(); ++i) {
             if (!r.valid[i]) continue;
             DP_RATE_RULE_S rule;
@@ -289,7 +289,7 @@ int publish(const REPORT_S& r) {
 // From the filter to the publish call, so that messages leave in the order of
 // their values.
 int send(REPORT_S& r) {
-    std::lock_guard order(r.dev->send_mtx);
+    const std::lock_guard order(r.dev->send_mtx);
     DP_SET ids;
     const uint32_t serial = filter(r, ids);
     if (r.accepted.none()) return r.is_raw() ? RAW_HELD : DP_NOTHING_LEFT;
@@ -460,7 +460,7 @@ int dev_report_dp_stat_sync_extend(std::string_view dev_id, std::span<const OBJ_
 
 int sf_regist_dp_rept_cb(const SF_DP_REPT_CBS_S& hooks) {
     STATE_S& st = state();
-    std::lock_guard lock(st.mtx);
+    const std::lock_guard lock(st.mtx);
     if (st.hooks->size() >= HOOKS_MAX) return HOOKS_FULL;
     auto more = std::make_shared<HOOKS>(*st.hooks);
     more->push_back(hooks);

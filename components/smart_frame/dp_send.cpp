@@ -51,7 +51,7 @@ void dp_send_settle(DEV_CNTL_S& dev, const DP_SEND_S& out, int result) {
     const uint32_t posix = uni_time_get_posix();
     const DP_PV_STAT_E next = result == 0 ? PV_CONFIRMED : out.retransmit ? PV_LOCAL : PV_NONE;
     {
-        std::lock_guard lock(dev.mtx);
+        const std::lock_guard lock(dev.mtx);
         for (DP_CNTL_S& dp : dev.dps) {
             if (!out.dps[dp.dp_desc.id]) continue;
             if (result == 0) dp_rate_count(dp, posix);

@@ -44,7 +44,7 @@ bool needs_sync(DP_CNTL_S& dp) {
 }
 
 bool has_news(DEV_CNTL_S& dev) {
-    std::lock_guard lock(dev.mtx);
+    const std::lock_guard lock(dev.mtx);
     return std::ranges::any_of(
         dev.dps, [](const DP_CNTL_S& dp) { return is_status(dp) && dp.pv_stat == PV_LOCAL; });
 }
@@ -60,7 +60,7 @@ struct PACK_S {
 
 PACK_S pack_news(DEV_CNTL_S& dev) {
     PACK_S pack;
-    std::lock_guard lock(dev.mtx);
+    const std::lock_guard lock(dev.mtx);
     for (DP_CNTL_S& dp : dev.dps) {
         if (!needs_sync(dp)) continue;
         if (pack.dps.size() >= TEXT_MAX) {
@@ -82,7 +82,7 @@ PACK_S pack_news(DEV_CNTL_S& dev) {
 void sync_device(DEV_CNTL_S& dev, std::string_view cid) {
     bool is_complete = true;
     {
-        std::lock_guard order(dev.send_mtx);
+        const std::lock_guard order(dev.send_mtx);
         const PACK_S pack = pack_news(dev);
         if (pack.dps.empty()) return;
         is_complete = pack.is_complete;
@@ -115,7 +115,7 @@ void sync_subdevs(const SF_SUBDEV_OPS_S& ops) {
 void sync_all() {
     {
         STATE_S& st = state();
-        std::lock_guard lock(st.mtx);
+        const std::lock_guard lock(st.mtx);
         st.asked_ms.reset();
     }
     const int stat = get_gw_nw_stat();
@@ -136,14 +136,14 @@ int sf_reg_subdev_ops(const SF_SUBDEV_OPS_S& ops) {
         return OPRT_INVALID_PARM;
     std::shared_ptr<const SF_SUBDEV_OPS_S> copy = std::make_shared<SF_SUBDEV_OPS_S>(ops);
     STATE_S& st = state();
-    std::lock_guard lock(st.mtx);
+    const std::lock_guard lock(st.mtx);
     st.ops.swap(copy);
     return 0;
 }
 
 std::shared_ptr<const SF_SUBDEV_OPS_S> sf_get_subdev_ops() {
     STATE_S& st = state();
-    std::lock_guard lock(st.mtx);
+    const std::lock_guard lock(st.mtx);
     return st.ops;
 }
 
@@ -172,7 +172,7 @@ bool dp_add_current(const DP_CNTL_S& dp, std::string& dps) {
 std::string sf_pack_local_obj_data(DEV_CNTL_S& dev) {
     std::string dps;
     {
-        std::lock_guard lock(dev.mtx);
+        const std::lock_guard lock(dev.mtx);
         for (const DP_CNTL_S& dp : dev.dps)
             if (is_status(dp)) (void)dp_add_current(dp, dps);  // one without a text is left out
     }
@@ -191,7 +191,7 @@ int dp_sync_init() {
     const int ret = tal_workq_init_delayed(WORKQ_HIGHPRI, sync_all, work);
     if (ret != 0) return ret;
     STATE_S& st = state();
-    std::lock_guard lock(st.mtx);
+    const std::lock_guard lock(st.mtx);
     st.work = std::move(work);
     return 0;
 }

@@ -151,7 +151,7 @@ void load() {
         PR_ERR("%s json parse err, size = %zu", STORE_KEY, text.size());
         return;
     }
-    std::lock_guard lock(state().mtx);
+    const std::lock_guard lock(state().mtx);
     state().values = values_of(ability.get());
 }
 
@@ -174,7 +174,7 @@ int rori_iot_func_mark_init() {
 
 int rori_iot_func_mark_get(int type, int32_t& value) {
     if (type < 0 || type >= FUNC_MARK_NUM) return OPRT_INVALID_PARM;
-    std::lock_guard lock(state().mtx);
+    const std::lock_guard lock(state().mtx);
     value = state().values[type];
     return OPRT_OK;
 }
@@ -182,7 +182,7 @@ int rori_iot_func_mark_get(int type, int32_t& value) {
 int rori_iot_func_mark_cb_register(FUNC_MARK_CB tell_cb) {
     if (!tell_cb) return OPRT_INVALID_PARM;
     {
-        std::lock_guard lock(state().mtx);
+        const std::lock_guard lock(state().mtx);
         if (state().callbacks.size() < CALLBACK_MAX) {
             state().callbacks.push_back(std::move(tell_cb));
             return OPRT_OK;

@@ -62,7 +62,7 @@ void send(const std::string& body) {
 GW_THRD_TEMP_HDL pool() {
     STATE_S& st = state();
     {
-        std::lock_guard lock(st.mtx);
+        const std::lock_guard lock(st.mtx);
         if (st.pool) return st.pool;
     }
     GW_THRD_TEMP_HDL made;
@@ -70,7 +70,7 @@ GW_THRD_TEMP_HDL pool() {
         PR_ERR("gw_thread_pool_temp_get fail");
         return nullptr;
     }
-    std::lock_guard lock(st.mtx);
+    const std::lock_guard lock(st.mtx);
     if (!st.pool) st.pool = std::move(made);
     return st.pool;
 }
@@ -169,7 +169,7 @@ int gw_info_report_set_app_info(std::string_view builder, uint32_t compile_time,
 
     STATE_S& st = state();
     {
-        std::lock_guard lock(st.mtx);
+        const std::lock_guard lock(st.mtx);
         if (!builder.empty() && builder.size() <= BUILDER_MAX_LEN) st.builder = builder;
         if (st.compile_time == 0) st.compile_time = compile_time;
         if (modules.empty()) return OPRT_OK;
@@ -234,7 +234,7 @@ int gw_info_report_once() {
     const auto hdl = pool();
     if (!hdl) return OPRT_COM_ERROR;  // the next connect tries again
     {
-        std::lock_guard lock(state().mtx);
+        const std::lock_guard lock(state().mtx);
         if (std::exchange(state().triggered, true)) return OPRT_OK;
     }
     return gw_thread_pool_temp_add(hdl, send_whole_report);

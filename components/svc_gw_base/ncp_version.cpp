@@ -45,7 +45,7 @@ bool any_waiting(const STATE_S& st) {
 
 // The next radio from `index` on that has to be asked.
 std::optional<RADIO_S> next_waiting(size_t& index) {
-    std::lock_guard lock(state().mtx);
+    const std::lock_guard lock(state().mtx);
     auto& radios = state().radios;
     while (index < radios.size() && radios[index].state != NCP_WAITING) ++index;
     if (index == radios.size()) return std::nullopt;
@@ -72,7 +72,7 @@ void ask_all() {
         auto radio = next_waiting(index);
         if (!radio) return;
         ask(*radio);
-        std::lock_guard lock(state().mtx);
+        const std::lock_guard lock(state().mtx);
         state().radios[index] = std::move(*radio);
     }
 }
@@ -80,7 +80,7 @@ void ask_all() {
 void hand_over() {
     std::vector<GW_ATTACH_ATTR_S> attrs;
     {
-        std::lock_guard lock(state().mtx);
+        const std::lock_guard lock(state().mtx);
         for (const auto& radio : state().radios)
             if (radio.state == NCP_KNOWN)
                 attrs.push_back({.tp = radio.ncp.tp, .ver = radio.version, .md5 = {}});
@@ -112,7 +112,7 @@ void run() {
 
 int start_thread() {
     {
-        std::lock_guard lock(state().mtx);
+        const std::lock_guard lock(state().mtx);
         if (!state().started || state().running || !any_waiting(state())) return OPRT_OK;
         state().running = true;
     }
@@ -121,7 +121,7 @@ int start_thread() {
         thread, {}, {}, run, {.stack_size = 4096, .priority = 4, .name = "gw_upload_attach"});
     if (ret == OPRT_OK) return OPRT_OK;
     PR_ERR("CreateAndStart err: %d", ret);
-    std::lock_guard lock(state().mtx);
+    const std::lock_guard lock(state().mtx);
     state().running = false;
     return ret;
 }

@@ -42,17 +42,17 @@ STATE_S& state() {
 // --- who is asked
 
 std::vector<GW_DP_CBS_S> user_dp_sets() {
-    std::lock_guard lock(state().mtx);
+    const std::lock_guard lock(state().mtx);
     return state().user_dp;
 }
 
 std::vector<NODE_S> managers() {
-    std::lock_guard lock(state().mtx);
+    const std::lock_guard lock(state().mtx);
     return state().managers;
 }
 
 MANAGER_PTR manager_of_type(uint8_t type) {
-    std::lock_guard lock(state().mtx);
+    const std::lock_guard lock(state().mtx);
     const auto& nodes = state().managers;
     const auto it = std::ranges::find(nodes, type, &NODE_S::type);
     return it == nodes.end() ? nullptr : it->cbs;
@@ -257,7 +257,7 @@ JSON_PTR command_to_json(const SF_OBJ_CMD_S& cmd) {
 int rori_gw_user_dp_reg(const GW_DP_CBS_S& cbs) {
     STATE_S& st = state();
     {
-        std::lock_guard lock(st.mtx);
+        const std::lock_guard lock(st.mtx);
         if (st.user_dp.size() < USER_DP_MAX) {
             st.user_dp.push_back(cbs);
             return OPRT_OK;

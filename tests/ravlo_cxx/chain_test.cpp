@@ -69,7 +69,7 @@ public:
 
 private:
     std::shared_ptr<Mqtt2> client() {
-        std::lock_guard lock(mtx_);
+        const std::lock_guard lock(mtx_);
         return client_;
     }
 
@@ -81,7 +81,7 @@ private:
         const std::string id = name_ + std::to_string(++clients_);
         std::shared_ptr<Mqtt2> fresh(
             Mqtt2::create(uri_, {"to/" + name_}, 5, id, on_status, on_message), Mqtt2::delLater);
-        std::lock_guard lock(mtx_);
+        const std::lock_guard lock(mtx_);
         client_.swap(fresh);
     }
 

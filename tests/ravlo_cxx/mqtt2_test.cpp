@@ -39,11 +39,11 @@ public:
         client_ = CLIENT_PTR(Mqtt2::create(
                                  uri, topics, KEEP_ALIVE_S, id,
                                  [told](bool connected) {
-                                     std::lock_guard lock(told->mtx);
+                                     const std::lock_guard lock(told->mtx);
                                      told->states.push_back(connected);
                                  },
                                  [told](const std::string& topic, std::string_view payload) {
-                                     std::lock_guard lock(told->mtx);
+                                     const std::lock_guard lock(told->mtx);
                                      told->messages.push_back(topic + "=" + std::string(payload));
                                  }),
                              Mqtt2::delLater);
@@ -52,11 +52,11 @@ public:
     Mqtt2* operator->() const { return client_.get(); }
 
     std::vector<bool> states() const {
-        std::lock_guard lock(told_->mtx);
+        const std::lock_guard lock(told_->mtx);
         return told_->states;
     }
     std::vector<std::string> messages() const {
-        std::lock_guard lock(told_->mtx);
+        const std::lock_guard lock(told_->mtx);
         return told_->messages;
     }
     bool tells(size_t count) const {
@@ -229,7 +229,7 @@ TEST(Mqtt2, NeitherHangsNorFallsWhileClientsAreReplaced) {
         remove_itself(broker.uri());
         CLIENT_PTR client(Mqtt2::create(broker.uri(), {"a", "b"}, KEEP_ALIVE_S), Mqtt2::delLater);
         {
-            std::lock_guard lock(mtx);
+            const std::lock_guard lock(mtx);
             shared.swap(client);
         }
         client.reset();
@@ -242,7 +242,7 @@ TEST(Mqtt2, NeitherHangsNorFallsWhileClientsAreReplaced) {
     sent = false;
     {
         CLIENT_PTR last(Mqtt2::create(broker.uri(), {"a"}, KEEP_ALIVE_S), Mqtt2::delLater);
-        std::lock_guard lock(mtx);
+        const std::lock_guard lock(mtx);
         shared.swap(last);
     }
     EXPECT_TRUE(eventually([&] { return sent.load(); }));

@@ -46,7 +46,7 @@ std::string show(const OBJ_DP_S& dp) {
 std::string delivered() {
     std::string text;
     const auto add = [&](const std::string& part) { text += (text.empty() ? "" : " ") + part; };
-    std::lock_guard lock(world().mtx);
+    const std::lock_guard lock(world().mtx);
     for (const auto& raw : std::exchange(world().raw_commands, {}))
         add(std::to_string(raw.dpid) + "=" + std::to_string(raw.data.size()) + " raw");
     for (const auto& cmd : std::exchange(world().commands, {}))
@@ -142,7 +142,7 @@ TEST_F(DpCommand, KnowsTheGatewayByAllItsNames) {
          {R"("devId":"GW01",)", R"("cid":"gw01",)", R"("devId":"",)", R"("devId":5,)", ""}) {
         SCOPED_TRACE(name);
         world_command(DP_CMD_LAN, "{" + std::string(name) + R"("dps":{"1":true}})");
-        std::lock_guard lock(world().mtx);
+        const std::lock_guard lock(world().mtx);
         ASSERT_EQ(world().commands.size(), 1u);
         EXPECT_EQ(world().commands[0].cid, "");
         world().commands.clear();
@@ -155,7 +155,7 @@ TEST_F(DpCommand, EchoesAGroupCommand) {
         std::string(R"({"cid":")") + LAMP + R"(","ctype":2,"mbid":"12","dps":{"1":true,"2":7}})";
     world_command(DP_CMD_MQ, text);
     EXPECT_THAT(world_take(&WORLD_S::published), ElementsAre(text));
-    std::lock_guard lock(world().mtx);
+    const std::lock_guard lock(world().mtx);
     ASSERT_EQ(world().commands.size(), 1u);
     EXPECT_EQ(world().commands[0].mb_id, "12");
     EXPECT_EQ(world().commands[0].dtt_tp, DTT_SCT_MNC);
@@ -189,7 +189,7 @@ TEST_F(DpCommand, QueriesTheNamedDevices) {
         const JSON_PTR message(cJSON_Parse(text));
         mqc_dp_query_cb(message.get());
         std::string asked;
-        std::lock_guard lock(world().mtx);
+        const std::lock_guard lock(world().mtx);
         for (const auto& q : std::exchange(world().queries, {})) {
             asked += std::to_string(q.cmd_tp) + q.cid;
             for (const uint8_t id : q.dpid) asked += ":" + std::to_string(id);

@@ -45,7 +45,7 @@ void report(const char* dev_id, int seed) {
 bool is_current(DEV_CNTL_S& lamp, std::string_view json) {
     if (json.find(LAMP) == json.npos) return true;
     const JSON_PTR root(cJSON_ParseWithLength(json.data(), json.size()));
-    std::lock_guard lock(lamp.mtx);
+    const std::lock_guard lock(lamp.mtx);
     const cJSON* dp = nullptr;
     cJSON_ArrayForEach(dp, cJSON_GetObjectItem(root.get(), "dps"))
         if (lamp.find(dp_id_parse(dp->string))->prop.prop_value.value != dp->valueint) return false;
@@ -61,7 +61,7 @@ TEST(DpRace, NoMessageLeavesWithAnOlderValueThanTheModel) {
     std::atomic<int> late = 0;
     world().on_publish = [&](std::string_view json, auto done) {
         if (!is_current(*lamp, json)) ++late;
-        std::lock_guard lock(world().mtx);
+        const std::lock_guard lock(world().mtx);
         world().open.push_back(std::move(done));
     };
 
@@ -91,7 +91,7 @@ TEST(DpRace, NoMessageLeavesWithAnOlderValueThanTheModel) {
     repeat([](int) {
         world_add("guest", schema());
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        std::lock_guard lock(world().mtx);
+        const std::lock_guard lock(world().mtx);
         world().devices.erase("guest");
     });
     std::this_thread::sleep_for(DURATION);

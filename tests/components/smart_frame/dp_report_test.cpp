@@ -299,7 +299,7 @@ protected:
             run_due_timers();
             world_settle();
             {
-                std::lock_guard lock(world().mtx);
+                const std::lock_guard lock(world().mtx);
                 for (auto& done : world().open) later[now + delay_s].push_back(std::move(done));
                 world().open.clear();
             }

@@ -34,7 +34,7 @@ int mqc_dp_report_async(uint32_t, std::string_view json, uint32_t, MQC_DONE_CB d
     if (!w.cloud_up) return OPRT_MQTT_OFFLINE;
     if (w.publish_ret != 0) return w.publish_ret;
     {
-        std::lock_guard lock(w.mtx);
+        const std::lock_guard lock(w.mtx);
         if (w.keep_texts) w.published.emplace_back(json);
         if (!w.on_publish) w.open.push_back(std::move(done));
     }
@@ -46,14 +46,14 @@ int mqc_obj_dp_query(uint32_t, std::string_view json) {
     WORLD_S& w = world();
     if (!w.cloud_up) return OPRT_MQTT_OFFLINE;
     if (w.on_publish) w.on_publish(json, [](int) {});
-    std::lock_guard lock(w.mtx);
+    const std::lock_guard lock(w.mtx);
     w.published.emplace_back(json);
     return 0;
 }
 
 int log_seq_add_str_flush(std::string_view, uint8_t, uint8_t, std::string_view value) {
     WORLD_S& w = world();
-    std::lock_guard lock(w.mtx);
+    const std::lock_guard lock(w.mtx);
     w.timer_log.emplace_back(value);
     return 0;
 }
@@ -67,7 +67,7 @@ int lan_pro_cntl_valid_client_num() {
 int lan_pro_cntl_post_report(const SF_MSG_PTR& message) {
     WORLD_S& w = world();
     if (!w.phones) return OPRT_LAN_NO_CLIENT;
-    std::lock_guard lock(w.mtx);
+    const std::lock_guard lock(w.mtx);
     if (w.keep_texts) w.on_lan.push_back(message->text);
     return 0;
 }
@@ -82,21 +82,21 @@ namespace {
 
 std::shared_ptr<DEV_CNTL_S> find_device(std::string_view id) {
     WORLD_S& w = world();
-    std::lock_guard lock(w.mtx);
+    const std::lock_guard lock(w.mtx);
     const auto it = w.devices.find(id);
     return it == w.devices.end() ? nullptr : it->second;
 }
 
 void traverse(const SF_SUBDEV_OPS_S::VISIT_CB& visit) {
     WORLD_S& w = world();
-    std::lock_guard lock(w.mtx);
+    const std::lock_guard lock(w.mtx);
     for (const auto& [id, dev] : w.devices) visit(dev);
 }
 
 template <class T>
 std::function<void(const T&)> keep_in(std::vector<T> WORLD_S::*list) {
     return [list](const T& record) {
-        std::lock_guard lock(world().mtx);
+        const std::lock_guard lock(world().mtx);
         (world().*list).push_back(record);
     };
 }
@@ -127,7 +127,7 @@ void world_start(const std::string& gateway_schema) {
 std::shared_ptr<DEV_CNTL_S> world_add(const std::string& id, const std::string& schema) {
     std::shared_ptr<DEV_CNTL_S> dev;
     gw_create_dev_cntl(id, schema, dev);
-    std::lock_guard lock(world().mtx);
+    const std::lock_guard lock(world().mtx);
     world().devices[id] = dev;
     return dev;
 }
@@ -146,13 +146,13 @@ void world_command(DP_CMD_TYPE_E from, const std::string& json) {
 void world_ack(int result) {
     std::vector<std::function<void(int)>> open;
     {
-        std::lock_guard lock(world().mtx);
+        const std::lock_guard lock(world().mtx);
         open.swap(world().open);
     }
     for (const auto& done : open) done(result);
 }
 
 std::vector<std::string> world_take(std::vector<std::string> WORLD_S::*what) {
-    std::lock_guard lock(world().mtx);
+    const std::lock_guard lock(world().mtx);
     return std::exchange(world().*what, {});
 }

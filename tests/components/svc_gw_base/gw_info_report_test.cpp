@@ -137,7 +137,7 @@ int rori_iot_httpc_gw_common_post(std::string_view api, std::string_view version
                                   std::string_view json, std::string_view, JSON_PTR*) {
     EXPECT_EQ(api, "rori.device.properties.report");
     EXPECT_EQ(version, "1.0");
-    std::lock_guard lock(mtx);
+    const std::lock_guard lock(mtx);
     bodies.emplace_back(json);
     arrived.notify_all();
     return failures > 0 && failures-- ? OPRT_COM_ERROR : OPRT_OK;

@@ -59,7 +59,7 @@ TEST(NcpVersion, LimitsRegistrations) {
 int rori_svc_devos_attach_update(std::span<const GW_ATTACH_ATTR_S> attrs) {
     std::string text;
     for (const auto& attr : attrs) text += std::to_string(attr.tp) + ":" + attr.ver + " ";
-    std::lock_guard lock(mtx);
+    const std::lock_guard lock(mtx);
     updates.push_back(text);
     updated.notify_all();
     return OPRT_OK;
