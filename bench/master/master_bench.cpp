@@ -19,6 +19,7 @@
 #include "ravlo_cxx/stTask.h"
 #include "runtime/event_bus.h"
 #include "smart_frame/dp_model.h"
+#include "tests/eventually.h"
 
 namespace {
 
@@ -102,7 +103,7 @@ void measure_starts(MasterHome& home) {
         const double begin = now_ms();
         home.start({"/proc/self/exe", "gateway"});
         double time = 0;
-        soon([&] { return bool(std::ifstream(RUNS) >> time >> devices_mb); });
+        eventually([&] { return bool(std::ifstream(RUNS) >> time >> devices_mb); });
         times.push_back(time - begin);
         home.cut_power();
     }
