@@ -256,7 +256,7 @@ TEST_F(ProtocolMgr, ReplacesAManagerDuringCommands) {
 
 TEST(LocalCommand, ReachesTheApplicationDirectlyOrThroughTheEngine) {
     world_start(SCHEMA);
-    world_add("zig", SCHEMA);
+    const auto zig = world_add("zig", SCHEMA);
     std::vector<std::string> got;
     const auto show = [&](const SF_OBJ_CMD_S& cmd) {
         std::string text = cmd.cid + ":";
@@ -290,6 +290,7 @@ TEST(LocalCommand, ReachesTheApplicationDirectlyOrThroughTheEngine) {
         EXPECT_THAT(std::exchange(got, {}),
                     ElementsAre(to + ": 1 2 3 4 5", to + ": 1 2 3 4 5", to + ": 1 2 3 5"));
     }
+    zig->reliable_pending = false;  // answered: nothing is repeated while the process exits
 }
 
 }  // namespace
