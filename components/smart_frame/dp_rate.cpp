@@ -60,13 +60,18 @@ void apply(const cJSON* rule) {
 std::string rori_devos_set_rate_rule(const cJSON* config) {
     const cJSON* rate_rule = cJSON_GetObjectItem(config, "rateRule");
     if (!cJSON_IsObject(rate_rule)) return {};
-    (void)reset_dp_rate_rule();  // without data points of its own the gateway has no rules
+    (void)reset_dp_rate_rule();  // fails when the gateway has no data points of its own
     const cJSON* rule = nullptr;
     cJSON_ArrayForEach(rule, cJSON_GetObjectItem(rate_rule, "rules")) apply(rule);
     return json_string(rate_rule, "ackId");
 }
 
 int reset_dp_rate_rule() {
+    {
+        STATE_S& st = state();
+        const std::lock_guard lock(st.mtx);
+        st.all = {};
+    }
     const auto dev = get_gw_dev_cntl();
     if (!dev) return OPRT_COM_ERROR;
     {
@@ -75,11 +80,6 @@ int reset_dp_rate_rule() {
             dp.short_rule = DP_SHORT_RULE;
             dp.long_rule = {};
         }
-    }
-    {
-        STATE_S& st = state();
-        const std::lock_guard lock(st.mtx);
-        st.all = {};
     }
     PR_DEBUG("reset dp rate rule finish.");
     return 0;

@@ -124,6 +124,11 @@ int check(REPORT_S& r, size_t place) {
     return 0;
 }
 
+// Raw values are never kept, and whoever waits for the cloud wants its answer.
+bool is_always_sent(const REPORT_S& r) {
+    return r.opt.force || r.what.type != T_OBJ_REPT;
+}
+
 struct NOW_S {
     uint32_t posix;
     int64_t ms;
@@ -133,6 +138,7 @@ struct NOW_S {
 // Whether the value goes into the message. What is news is stored in any case.
 bool accept(const REPORT_S& r, size_t place, DP_CNTL_S& dp, const NOW_S& now,
             DP_RATE_RULE_S& held) {
+    if (r.opt.only_unknown && dp.pv_stat != PV_NONE) return false;
     if (r.is_raw())
         dp.update_ms = now.ms;
     else
@@ -142,7 +148,7 @@ bool accept(const REPORT_S& r, size_t place, DP_CNTL_S& dp, const NOW_S& now,
         !r.is_raw() && (dp.pv_stat == PV_NONE || !dp_value_equal(dp.prop, r.what.dps[place]));
     if (is_new) dp_value_store(r.what.dps[place], dp.prop);
 
-    const bool wanted = is_new || r.opt.force || dp.pv_stat == PV_LOCAL ||
+    const bool wanted = is_new || is_always_sent(r) || dp.pv_stat == PV_LOCAL ||
                         dp.dp_desc.trigger == DP_TRIG_DIRECT || dp.dp_desc.prop_tp == PROP_ARRAY;
     const bool accepted = wanted && held.period == 0;
     if (is_new || accepted) dp.pv_stat = PV_LOCAL;
@@ -449,13 +455,13 @@ int dev_report_dp_raw_sync(std::string_view dev_id, uint8_t dpid, std::span<cons
     report.dev_id = dev_id;
     report.raw_dpid = dpid;
     report.raw_data = text_of(data);
-    return ty_dp_report(report, {.force = true, .retransmit = retransmit, .timeout_s = timeout_s});
+    return ty_dp_report(report, {.retransmit = retransmit, .timeout_s = timeout_s});
 }
 
 int dev_report_dp_stat_sync_extend(std::string_view dev_id, std::span<const OBJ_DP_S> dps,
                                    uint32_t timeout_s, bool retransmit) {
     return ty_dp_report(objects(T_OBJ_SYNC_REPT, dev_id, dps),
-                        {.force = true, .retransmit = retransmit, .timeout_s = timeout_s});
+                        {.retransmit = retransmit, .timeout_s = timeout_s});
 }
 
 int sf_regist_dp_rept_cb(const SF_DP_REPT_CBS_S& hooks) {

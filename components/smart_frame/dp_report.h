@@ -61,8 +61,9 @@ inline int dev_report_dp_json_sync(std::string_view dev_id, std::span<const OBJ_
 
 // What all of them call.
 struct DP_REPT_OPT_S {
-    bool force = false;      // also values that are no news
-    bool retransmit = true;  // see above
+    bool force = false;         // also values that are no news; always so for raw and waiting ones
+    bool only_unknown = false;  // leaves out DPs whose value is known
+    bool retransmit = true;     // see above
     uint32_t timeout_s = 6;
 };
 int ty_dp_report(const SF_DP_REPT_S& report, const DP_REPT_OPT_S& opt = {});

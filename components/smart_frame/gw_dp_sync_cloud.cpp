@@ -162,7 +162,13 @@ void report_value(const std::string& dev_id, uint8_t dpid, const cJSON* json) {
         return;
     }
     PR_DEBUG("dp query rpt dev %s dp %d", dev_id.c_str(), dpid);
-    const int ret = dev_report_dp_query_async(dev_id, {&value, 1});
+    SF_DP_REPT_S report;
+    report.dev_id = dev_id;
+    report.dps = &value;
+    report.cnt = 1;
+    report.form = 1;
+    // The device may report just now, and knows better than the cloud.
+    const int ret = ty_dp_report(report, {.force = true, .only_unknown = true});
     if (ret != 0) PR_DEBUG("ret:%d", ret);  // the value is in the model all the same
 }
 

@@ -96,6 +96,22 @@ TEST_F(DpReport, GivesOnlyTheCloudTheTimes) {
     EXPECT_EQ(stat(2), PV_CONFIRMED);
 }
 
+TEST_F(DpReport, SendsRawAndWaitingOnesEachTime) {
+    world().on_publish = [](std::string_view, auto done) { std::thread(done, 0).detach(); };
+    const OBJ_DP_S value = number(2, 7);
+    SF_DP_REPT_S raw, waiting;
+    raw.type = T_RAW_REPT;
+    raw.raw_dpid = 101;
+    raw.raw_data = "x";
+    waiting.type = T_OBJ_SYNC_REPT;
+    waiting.dps = &value;
+    waiting.cnt = 1;
+    for (const auto& what : {raw, raw, waiting, waiting}) {
+        EXPECT_EQ(ty_dp_report(what), 0);
+        EXPECT_THAT(sent(), SizeIs(1));
+    }
+}
+
 TEST_F(DpReport, SendsWhatIsNews) {
     struct CASE_S {
         const char* what;
@@ -273,6 +289,14 @@ TEST_F(DpReport, HoldsBackByTheRulesOfTheCloud) {
     EXPECT_EQ(burst(9), 1);
     EXPECT_EQ(report({on(true)}), 0);  // of any device
     EXPECT_THAT(sent(), IsEmpty());
+
+    gw_cntl_update([](GW_CNTL_S& gw) {
+        gw.dev_cntl.reset();
+        return 0;
+    });
+    configure(R"({"rateRule":{"rules":[]}})");  // also without DPs of the gateway
+    EXPECT_EQ(report({on(true)}), 0);
+    EXPECT_THAT(sent(), SizeIs(1));
 }
 
 // --- sync

@@ -9,6 +9,7 @@
 #include "components/smart_frame/engine_world.h"
 #include "runtime/gw_thread_pool.h"
 #include "runtime/sw_timer.h"
+#include "smart_frame/dp_report.h"
 #include "svc_rori_cloud/cloud_api.h"
 #include "svc_rori_cloud/reli_http.h"
 #include "tests/eventually.h"
@@ -152,6 +153,23 @@ TEST(GwDpSync, TakesOnlyMissingValuesFromTheCloud) {
     EXPECT_THAT(world_take(&WORLD_S::published), ElementsAre(R"({"dps":{"3":7},"type":"query"})"));
     pass_s(60);
     EXPECT_EQ(waiting_jobs(), 0u);
+}
+
+TEST(GwDpSync, KeepsWhatTheDeviceReportsMeanwhile) {
+    world_start(SCHEMA);
+    world_add(LAMP, SCHEMA);
+    SF_DP_REPT_CBS_S hooks;
+    hooks.dp_rept_pre_cb = [](const SF_DP_REPT_S& report) {
+        const OBJ_DP_S off = {.dpid = 1, .type = PROP_BOOL};
+        return report.form == 1 ? dev_report_dp_json_async(LAMP, {&off, 1}) : 0;
+    };
+    ASSERT_EQ(sf_regist_dp_rept_cb(hooks), 0);
+    gw_dp_sync_add("", LAMP, 1);
+    cloud.answer = "[" + answer_for(LAMP, R"({"dpId":1,"value":true})") + "]";
+    pass_s(3);
+    EXPECT_THAT(run_jobs(), SizeIs(1));
+    EXPECT_THAT(world_take(&WORLD_S::published),
+                ElementsAre(R"({"dps":{"1":false},"cid":"a4c1380000000001"})"));
 }
 
 TEST(GwDpSync, AsksTheDeviceThatTheCloudDoesNotKnow) {
