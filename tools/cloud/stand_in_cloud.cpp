@@ -256,7 +256,8 @@ int StandInCloud::send(std::string_view device, int protocol, std::string_view d
     const TARGET_S to = find_target(st, device);
     const std::string key = local_key(st, to.gw);
     const JSON_PTR json(cJSON_ParseWithLength(data.data(), data.size()));
-    if (key.empty() || !json) return -2;
+    const JSON_PTR more(cJSON_ParseWithLength(members.data(), members.size()));
+    if (key.empty() || !json || (!members.empty() && !cJSON_IsObject(more.get()))) return -2;
 
     std::string payload;
     const int packed = rori_pack_special_protocol_data(

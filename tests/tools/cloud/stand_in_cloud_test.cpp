@@ -76,6 +76,7 @@ TEST_F(Cloud, BindsCommandsAndSeesTheReport) {
     // What was waited for once is gone.
     EXPECT_FALSE(cloud.wait_report("gw", 1, 0));
     EXPECT_EQ(cloud.set("nobody", 1, "true"), -2);
+    EXPECT_EQ(cloud.send("gw", 11, "{}", "{type:reset_factory}"), -2) << "lost its quotes";
 }
 
 TEST_F(Cloud, GoesOnWhereItStopped) {
