@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "runtime/tal_log.h"
 #include "runtime/types.h"
 #include "runtime/uni_codec.h"
 #include "runtime/uni_random.h"
@@ -40,8 +41,11 @@ struct GCM final {
 };
 
 bool sound(const CIPHER_PARAMS_S& params) {
-    return params.cipher_type == CIPHER_TYPE_AES_128_GCM && params.key.size() == GCM_KEY_SIZE &&
-           params.iv.size() == CLOUD_IV_SIZE;
+    if (params.cipher_type != CIPHER_TYPE_AES_128_GCM) {
+        PR_ERR("Cipher not found");
+        return false;
+    }
+    return params.key.size() == GCM_KEY_SIZE && params.iv.size() == CLOUD_IV_SIZE;
 }
 
 }  // namespace

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "runtime/tal_log.h"
+
 namespace {
 
 constexpr const char* AUTH = "0123456789abcdef0123456789abcdef";
@@ -79,6 +81,9 @@ TEST(CloudCipher, DerivesLoginsAndFileDigests) {
 }
 
 TEST(CloudCipher, RefusesOtherCipherTypesAndLengths) {
+    std::string log;
+    tal_log_create_manage_and_init(LOG_LEVEL_ERR, 1024,
+                                   [&](std::string_view line) { log += line; });
     const std::string key = count(0, 16);
     const std::string iv = count(0, 12);
     const struct {
@@ -96,6 +101,7 @@ TEST(CloudCipher, RefusesOtherCipherTypesAndLengths) {
         EXPECT_EQ(mbedtls_cipher_auth_encrypt_wrapper(c.params, out, tag), -2);
         EXPECT_EQ(mbedtls_cipher_auth_decrypt_wrapper(c.params, key, out), -2);
     }
+    EXPECT_NE(log.find("Cipher not found"), std::string::npos);
 }
 
 }  // namespace
