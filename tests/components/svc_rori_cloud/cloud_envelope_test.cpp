@@ -56,6 +56,15 @@ TEST(CloudEnvelope, LeavesLanMessagesReadable) {
     std::string text;
     ASSERT_EQ(rori_parse_protocol_data("3.5", wire, "", text), 0);
     EXPECT_EQ(text, wire.substr(15));
+
+    const std::string known = from_hex(
+        "332e350000000000001234000000017b2270726f746f636f6c223a342c2274223a313730393235313230302c22"
+        "64617461223a7b22647073223a7b2231223a747275657d7d7d");
+    text = protocol_text(4, 1709251200, R"({"dps":{"1":true}})");
+    EXPECT_EQ(protocol_head({"3.5", 0x1234, 1}) + text, known);
+    std::string got;
+    ASSERT_EQ(rori_parse_protocol_data("3.5", known, "", got), 0);
+    EXPECT_EQ(got, text);
 }
 
 TEST(CloudEnvelope, EncryptsCommandsForOlderLanDevices) {
