@@ -253,5 +253,17 @@ TEST(Mqtt2, NeitherHangsNorFallsWhileClientsAreReplaced) {
 TEST(Mqtt2, SecondRemovalOnlyWarns) {
     testing::internal::CaptureStdout();
     Mqtt2::delLater(nullptr);
-    EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr("不存在mqtt连接"));
+    // The client lives until its callback has returned.
+    std::promise<Mqtt2*> self;
+    std::atomic<bool> removed{false};
+    self.set_value(Mqtt2::create("tcp://127.0.0.1:1", {"a"}, KEEP_ALIVE_S, "", [&](bool) {
+        Mqtt2* client = self.get_future().get();
+        Mqtt2::delLater(client);
+        Mqtt2::delLater(client);
+        removed = true;
+    }));
+    EXPECT_TRUE(eventually([&] { return removed.load(); }));
+    const std::string lines = testing::internal::GetCapturedStdout();
+    EXPECT_THAT(lines, HasSubstr("不存在mqtt连接"));
+    EXPECT_THAT(lines, HasSubstr("不要重复删除!"));
 }
