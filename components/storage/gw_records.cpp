@@ -155,7 +155,8 @@ std::string version_key(std::string_view schema_id) {
 // Schema ids come from outside, and schemas lie beside the gateway's records and
 // all that other modules keep. Only a schema is a JSON array.
 bool is_taken(std::string_view schema_id) {
-    constexpr std::string_view OWN[] = {"gw_bi", "gw_wsm", "gw_di", "gw_ai", "is_stride"};
+    constexpr std::string_view OWN[] = {"gw_bi", "gw_wsm",    "gw_di",
+                                        "gw_ai", "is_stride", GW_PROD_CHG_KEY};
     if (std::ranges::find(OWN, schema_id) != std::end(OWN)) return true;
     std::string kept;
     if (wd_common_read(schema_id, kept) != 0) return false;

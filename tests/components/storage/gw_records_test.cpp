@@ -129,7 +129,7 @@ TEST_F(GwRecords, SchemasHaveVersions) {
 TEST_F(GwRecords, SchemasOverwriteNothingElse) {
     ASSERT_EQ(wd_common_write("timer_arr", R"({"cnt":0})"), 0);
     ASSERT_EQ(wd_common_write("tls_ca_cnt", with_nul("3")), 0);
-    for (const char* id : {"timer_arr", "tls_ca_cnt", "gw_bi"}) {
+    for (const char* id : {"timer_arr", "tls_ca_cnt", "gw_bi", "prod.chg"}) {
         SCOPED_TRACE(id);
         const std::string before = stored(id);
         EXPECT_EQ(wd_gw_schema_write(id, "[{}]"), OPRT_INVALID_PARM);

@@ -349,7 +349,9 @@ int rori_svc_netmgr_linkage_switch() {
     return 0;
 }
 int rori_svc_netmgr_get_net_stat() {
-    return world.online ? 2 : int{world.link_up};
+    const int stat = world.online ? 2 : int{world.link_up};
+    if (world.on_net_stat) world.on_net_stat();
+    return stat;
 }
 int rori_svc_netmgr_linkage_activate(const NETMGR_LINKAGE_S*, const LINK_ACTIVATE_S& info) {
     LINK_ACTIVATE_S copy = info;

@@ -79,6 +79,12 @@ TEST(Daemons, StartWhatIsDueOnceThereIsANetwork) {
         EXPECT_EQ(rori_svc_devos_daemons_start(), 0);
         settle();
     });
+    in_process([&] {  // the link comes up right after it was found down
+        world.link_up = false;
+        world.on_net_stat = [] { ty_publish_event("link.up"); };
+        start(dir / "3", true);
+        EXPECT_THAT(fire(), ElementsAre(5000, 10000, 10000));
+    });
 }
 
 TEST(Daemons, RepeatWhatFailsAsLongAsItMakesSense) {
