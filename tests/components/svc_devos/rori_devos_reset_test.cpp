@@ -110,6 +110,21 @@ TEST(Reset, OfTwoRequestsTheOneThatClearsMoreCounts) {
     }
 }
 
+// Then only the store knows which home it leaves.
+TEST(Reset, WorksBeforeTheDeviceOsHasStarted) {
+    const TempDir dir;
+    in_process([&] { bind_to_home(dir.path()); });
+    in_process([&] {
+        power_on(dir.path());
+        ASSERT_EQ(gw_unregister({}), 0);
+        settle();
+        EXPECT_EQ(count_notes("reset_cb 0"), 1);
+        std::string region;
+        EXPECT_EQ(get_last_reset_region(region), 0);
+        EXPECT_EQ(region, "AY");
+    });
+}
+
 // What the power cuts off after the activation is cleared and before everybody
 // has heard of it, the next start has to make good.
 TEST(Reset, LeavesAMarkUntilEverybodyKnows) {

@@ -288,9 +288,16 @@ TEST(Activation, ObeysAResetThatTheGatewayMissed) {
         (void)take_notes();
         std::string answer = activation_answer("1");
         answer.insert(1, R"("resetFactory":true,)");
+        const std::string whole = std::exchange(answer, R"({"resetFactory":true})");
         world.cloud = [&](const std::string&, const std::string&, JSON_PTR& result) {
             return answer_with(answer, result);
         };
+        bind("AYabcdefghprod");
+        settle();
+        EXPECT_EQ(count_notes("result 4"), 1);
+        EXPECT_EQ(count_notes("reset_cb 4"), 0) << "the answer is no good";
+
+        answer = whole;
         bind("AYabcdefghprod");
         settle();
         EXPECT_EQ(count_notes("event dev.reset.gw 5"), 1);

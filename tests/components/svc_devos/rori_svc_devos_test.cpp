@@ -163,6 +163,7 @@ TEST(DevOs, KeepsTheHomeWhateverIsLost) {
         if (row.firmware) row.firmware(firmware);
         in_process([&] {
             bind_to_home(dir.path());
+            ASSERT_EQ(wd_common_write("kv.meta.report", "{}"), 0);
             if (row.damage) row.damage();
         });
         in_process([&] {
@@ -172,6 +173,8 @@ TEST(DevOs, KeepsTheHomeWhateverIsLost) {
             const auto notes = take_notes();
             const bool cleared = std::ranges::count(notes, "event dev.reset 4") > 0;
             EXPECT_EQ(cleared, row.stat == 0);
+            std::string told;
+            EXPECT_EQ(wd_common_read("kv.meta.report", told) != 0, cleared);
             if (*row.asked) {
                 EXPECT_THAT(notes, Contains(row.asked));
             }
