@@ -220,6 +220,38 @@ TEST(DevOs, RunsOnWithTheOldKeysWhenTheCloudRefusesNewOnes) {
     });
 }
 
+// What a phone or a reset may have left half done.
+TEST(DevOs, GoesOnWithAnActivationThatWasBegun) {
+    const struct {
+        uint8_t stat;
+        bool reconnect;
+        int state;
+    } rows[] = {{GW_STAT_META, false, DEVOS_STATE_ACTIVATING},
+                {GW_STAT_UNACTIVE, true, DEVOS_STATE_ACTIVE},
+                {GW_STAT_UNACTIVE, false, DEVOS_STATE_UNACTIVE}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.state);
+        const TempDir dir;
+        in_process([&] {
+            bind_to_home(dir.path());
+            GW_WSM wsm;
+            ASSERT_EQ(wd_gw_wsm_read(wsm), 0);
+            wsm.stat = row.stat;
+            wsm.is_auto_connect = row.reconnect;
+            ASSERT_EQ(wd_gw_wsm_write(wsm), 0);
+        });
+        in_process([&] {
+            boot(dir.path());
+            EXPECT_EQ(rori_svc_devos_get_state(), row.state);
+            EXPECT_EQ(count_notes(row.state == DEVOS_STATE_UNACTIVE ? "links opened 7"
+                                                                    : "links opened 1"),
+                      1);
+            EXPECT_EQ(stored_stat(), row.reconnect ? int{GW_STAT_ACTIVE} : row.stat);
+            EXPECT_EQ(count_notes("event dev.run"), row.reconnect);
+        });
+    }
+}
+
 TEST(DevOs, RefusesWhatItCannotStartWith) {
     const TempDir dir;
     in_process([&] {
