@@ -101,6 +101,9 @@ protected:
         mqc_app_quit();
         rori_svc_mqtt_direct_stop();
         cloud_.stop();
+        Counter last;  // a token that came twice may still be at work
+        tal_workq_schedule(WORKQ_SYSTEM, [&] { last.add(); });
+        EXPECT_TRUE(last.wait(1, 60'000));
     }
 
     // Joins the home: waits for the token, activates and connects.
