@@ -107,8 +107,8 @@ int ty_subscribe_event(std::string_view name, std::string_view desc, EVENT_SUBSC
     if (known) return 0;
 
     const auto place = type == SUBSCRIBE_TYPE_EMERGENCY ? subscribers.begin() : subscribers.end();
-    subscribers.insert(
-        place, std::make_shared<SUBSCRIBER_S>(std::string(desc), std::move(callback), type));
+    subscribers.insert(place, std::make_shared<SUBSCRIBER_S>(
+                                  SUBSCRIBER_S{std::string(desc), std::move(callback), type}));
     event.subscribers = std::make_shared<const SUBSCRIBERS>(std::move(subscribers));
     return 0;
 }

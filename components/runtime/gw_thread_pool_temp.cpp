@@ -25,7 +25,7 @@ constexpr int64_t LONG_RUN_MS = 300'000;
 constexpr uint8_t KIND_TEMP = 2;
 
 struct TEMP_THREAD_S {
-    const size_t index;
+    size_t index = 0;                    // stays after the start
     DELAYED_WORK_HANDLE watch;           // fires when a run lasts too long
     GW_THRD_TEMP_HDL hdl;                // that is served, null when idle
     const void* callback_now = nullptr;  // null between runs
@@ -110,7 +110,8 @@ int start_thread(TEMP_POOL_S& pool, TEMP_THREAD_S& thread) {
 }
 
 int add_thread(TEMP_POOL_S& pool, std::unique_lock<std::mutex>& lock) {
-    auto& thread = *pool.threads.emplace_back(std::make_unique<TEMP_THREAD_S>(pool.created++));
+    auto& thread = *pool.threads.emplace_back(std::make_unique<TEMP_THREAD_S>());
+    thread.index = pool.created++;
     ++pool.idle;  // counted from now on, so that the next run in need starts another
     lock.unlock();
     PR_DEBUG("temp thread expand:%zu", thread.index);

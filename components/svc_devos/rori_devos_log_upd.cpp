@@ -79,7 +79,7 @@ UPLOAD_PTR claim(const LOG_PEER_S& peer, uint32_t seconds) {
     int level = LOG_LEVEL_DEBUG;
     (void)tal_log_get_level(level);  // fails only without a log
     (void)tal_log_set_level(std::max<int>(level, LOG_LEVEL_DEBUG));
-    st.running = std::make_shared<const UPLOAD_S>(peer, seconds, st.cbs, level);
+    st.running = std::make_shared<const UPLOAD_S>(UPLOAD_S{peer, seconds, st.cbs, level});
     return st.running;
 }
 
