@@ -105,10 +105,11 @@ int gw_thread_pool_get(THREAD_POOL_TYPE_E type, std::string_view requester, GW_T
         return ret;
     }
     POOL_S& pool = type == THREAD_POOL_TYPE_FAST ? pools().fast : pools().normal;
-    const size_t index = pool.turn++ % pool.threads.size();
+    const unsigned turn = pool.turn++;
+    const size_t index = turn % pool.threads.size();
     out = pool.threads[index];
-    PR_DEBUG("thread type:%d idx:%zu name:%.*s ", type, index, static_cast<int>(requester.size()),
-             requester.data());
+    PR_DEBUG("thread type:%d idx:%u md:%zu name:%.*s ", type, turn, index,
+             static_cast<int>(requester.size()), requester.data());
     return 0;
 }
 
