@@ -127,11 +127,12 @@ int sys_add_timer(P_TIMER_FUNC callback, TIMER_ID& id) {
     if (!callback) return OPRT_INVALID_PARM;
     if (const int ret = tal_sw_timer_init(); ret != 0) return ret;
 
-    auto timer = std::make_shared<TIMER_S>(std::move(callback));
+    auto timer = std::make_shared<TIMER_S>(TIMER_S{std::move(callback)});
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
     id = ++st.last_id;
     st.timers.emplace(id, std::move(timer));
+    wake_if_due(st);
     return 0;
 }
 

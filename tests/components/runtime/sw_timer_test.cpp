@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -18,6 +20,8 @@ int64_t plat_now_ms() {
 }
 
 namespace {
+
+using namespace std::chrono_literals;
 
 // Collects the names of timers that fired.
 class Timers : public testing::Test {
@@ -81,6 +85,21 @@ TEST_F(Timers, FireByExpiryAndTheLatestFirstAmongEquals) {
     EXPECT_EQ(settle(), "");
     advance(100);
     EXPECT_EQ(settle(), "a");
+}
+
+// The thread sleeps by the real clock, and nobody here waits for that.
+TEST_F(Timers, AnyCallLetsTheThreadSeeAMovedClock) {
+    const TIMER_ID a = add('a');
+    const std::function<void()> calls[] = {[&] { add('b'); }, [&] { sys_timer_is_running(a); }};
+    for (const auto& call : calls) {
+        sys_start_timer(a, 3'600'000, TIMER_ONCE);
+        EXPECT_EQ(settle(), "");
+        fake_now_ms += 3'600'000;
+        call();
+        std::unique_lock lock(mtx_);
+        EXPECT_TRUE(changed_.wait_for(lock, 10s, [&] { return names_ == "a"; }));
+        names_.clear();
+    }
 }
 
 TEST_F(Timers, CyclicOneCatchesUpAndKeepsItsCadence) {
