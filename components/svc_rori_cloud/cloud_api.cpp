@@ -249,11 +249,10 @@ int ask_directory(Target& target, JSON_PTR& answer) {
     return cJSON_IsObject(answer.get()) ? OPRT_OK : OPRT_COM_ERROR;
 }
 
+// Without one the gateway has said so at its start.
 int find_cloud(std::string& url) {
     url = cloud_setting("url");
-    if (!url.empty()) return OPRT_OK;
-    PR_ERR("no cloud configured, the gateway stays offline");
-    return OPRT_COM_ERROR;
+    return url.empty() ? OPRT_COM_ERROR : OPRT_OK;
 }
 
 }  // namespace

@@ -111,6 +111,7 @@ int rori_tls_init(TLS_CERT_EXPIRED_CB expired) {
     // The MQTT library sets itself up with its first client. Its own call for that
     // would slow down clients that exist already to one message a second.
     if (curl_global_init(CURL_GLOBAL_DEFAULT) != CURLE_OK) return OPRT_COM_ERROR;
+    if (cloud_setting("url").empty()) PR_ERR("no cloud configured, the gateway stays offline");
 
     STATE_S& st = state();
     {

@@ -65,6 +65,21 @@ protected:
     }
 };
 
+TEST(CloudApiAlone, SaysOnceThatNoCloudIsConfigured) {
+    const TempDir dir;
+    const JSON_PTR config(cJSON_Parse((R"({"storage_path":")" + dir.path() + "\"}").c_str()));
+    ASSERT_EQ(rori_set_config(config.get()), 0);
+    int lines = 0;
+    tal_log_add_output_term("test", [&](std::string_view line) {
+        if (line.find("no cloud configured") != std::string_view::npos) lines++;
+    });
+    ASSERT_EQ(rori_tls_init({}), 0);
+    EXPECT_EQ(lines, 1);
+    EXPECT_EQ(http_iot_dns_get_cloud_url(), -1);
+    EXPECT_EQ(lines, 1);
+    tal_log_del_output_term("test");
+}
+
 TEST_F(CloudApi, SetsTheClockByTheFirstAnswer) {
     EXPECT_NE(uni_time_check_time_sync(), 0);
     ASSERT_EQ(http_iot_dns_get_cloud_url(), 0);
