@@ -1,6 +1,5 @@
 #include "storage/rcd_store.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <array>
@@ -15,13 +14,6 @@ namespace {
 constexpr size_t PATH_LEN_MAX = 120;
 constexpr size_t NAME_LEN_MAX = 63;
 constexpr std::string_view KEY_FILE = "tyRcdEncKey";
-
-int make_dir(const std::string& dir) {
-    struct stat info {};
-    if (stat(dir.c_str(), &info) == 0 || mkdir(dir.c_str(), 0775) == 0) return 0;
-    PR_ERR("can mkdir path:%s", dir.c_str());
-    return OPRT_COM_ERROR;
-}
 
 // Whether the key belongs to one of the databases. Plain ones don't answer to any.
 bool opens_database(const std::string& dir, const STORE_KEY& key) {
@@ -115,8 +107,9 @@ int RcdStore::init(std::string_view path) {
         const std::lock_guard lock(mtx_);
         if (!dir_.empty()) return 0;
     }
-    const std::string dir = std::string(path) + "/rcdDb/";
-    if (const int ret = make_dir(dir); ret != 0) return ret;
+    const std::string folder = std::string(path) + "/rcdDb";
+    if (const int ret = make_folder(folder); ret != 0) return ret;
+    const std::string dir = folder + '/';
     STORE_KEY key;
     const auto opens_data = [&](const STORE_KEY& tried) { return opens_database(dir, tried); };
     const std::string key_file = dir + std::string(KEY_FILE) + ".rdb";

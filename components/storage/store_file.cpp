@@ -193,6 +193,13 @@ int remove_file(const std::string& path) {
     return sync_folder(path);
 }
 
+int make_folder(const std::string& path) {
+    struct stat info {};
+    if (stat(path.c_str(), &info) == 0) return 0;
+    if (fault_here() || mkdir(path.c_str(), 0775) != 0) return failed("create", path);
+    return sync_folder(path);
+}
+
 int load_store_key(const std::string& path, const STORE_KEY* data_key, const OPENS_DATA& opens_data,
                    STORE_KEY& key) {
     const std::string copy = path + "_bak";

@@ -74,6 +74,10 @@ int append_at(const StoreFile& file, int64_t offset, std::span<const uint8_t> by
 // Removes a file, for good when the call returns; 0 also when there is none.
 int remove_file(const std::string& path);
 
+// Creates a folder unless it is there, for good when the call returns: a folder
+// that is lost in a power cut takes its files along. `path` has no "/" at its end.
+int make_folder(const std::string& path);
+
 // The AES-128 key of a store, kept in a key file and in a copy beside it
 // (name + "_bak"). Whichever of the two is whole counts, and the other one is
 // made good. When they differ, the key file came with data from another

@@ -138,6 +138,38 @@ TEST(RcdStore, AnUpdateOfSeveralRecordsIsWholeAfterAPowerCut) {
     });
 }
 
+TEST(RcdStore, AFirstStartMayBeCutAnywhere) {
+    const TempDir dir;
+    const std::string folder = dir / "rcdDb";
+    const auto open = [&](RcdStore& store) {
+        EXPECT_EQ(store.init(dir.path()), 0);
+        EXPECT_EQ(store.create("t", AREA, {.need_backup = true, .enable_encrypt = true}), 0);
+    };
+    const auto first_start = [&] {
+        RcdStore store;
+        open(store);
+        EXPECT_EQ(store.with("t", [](auto& t) { return t.write("a", "one"); }), 0);
+        EXPECT_EQ(store.save_all(), 0);
+    };
+    cut_everywhere([&] { std::filesystem::remove_all(folder); }, first_start,
+                   [&](bool done) {
+                       RcdStore store;
+                       open(store);
+                       std::string value;
+                       const int ret = store.with("t", [&](auto& t) { return t.read("a", value); });
+                       EXPECT_TRUE(value == "one" || (!done && ret == OPRT_NOT_FOUND)) << ret;
+                   });
+
+    // The folder itself is the first change.
+    std::filesystem::remove_all(folder);
+    RcdStore store;
+    store_fault_set(1, STORE_FAULT_E::fail);
+    EXPECT_EQ(store.init(dir.path()), OPRT_COM_ERROR);
+    store_fault_set(0, STORE_FAULT_E::fail);
+    EXPECT_FALSE(std::filesystem::exists(folder));
+    open(store);
+}
+
 TEST(RcdStore, TakesTheKeyThatOpensItsData) {
     const TempDir dir;
     const std::string key_file = dir / "rcdDb/tyRcdEncKey.rdb";

@@ -107,6 +107,17 @@ TEST_F(SimpleKvTest, WritesItsFileByteForByte) {
     EXPECT_EQ(file_text(backup), file);
 }
 
+TEST_F(SimpleKvTest, AChangeCostsOneFileReplacementAndAnEqualValueNothing) {
+    constexpr int REPLACEMENT = 5;  // create, write, sync, rename, sync the folder
+    const KV_PTR kv = open();
+    ASSERT_EQ(kv->write("a", "old"), 0);
+    for (const int changes : {REPLACEMENT, 0}) {
+        store_fault_set(0, STORE_FAULT_E::fail);
+        EXPECT_EQ(kv->write("a", "new"), 0);
+        EXPECT_EQ(store_fault_count(), changes);
+    }
+}
+
 TEST_F(SimpleKvTest, ConvertsOldFiles) {
     const std::string v1 = kv_file(1, 3, {{"ab", 1, "hello"}, {"old", 0, "secret"}});
     const std::string v0 = kv_file(0, 1, {{"ab", 1, "hello"}}, 2048, 36);
