@@ -7,6 +7,7 @@
 #include <cstring>
 #include <future>
 #include <map>
+#include <set>
 #include <thread>
 
 #include "components/storage/store_test.h"
@@ -409,6 +410,18 @@ TEST_F(SimpleKvTest, KeyFileAndItsCopyStandInForEachOther) {
             EXPECT_EQ(file_text(lost), key);
         }
     }
+}
+
+// At their first start two gateways are two fresh processes.
+TEST_F(SimpleKvTest, EachGatewayHasAKeyOfItsOwn) {
+    std::set<std::string> keys;
+    for (const std::string& gateway : {dir / "a/", dir / "b/"}) {
+        std::filesystem::create_directory(gateway);
+        KV_PTR kv;
+        ASSERT_EQ(in_child([&] { ASSERT_EQ(SimpleKv::open(gateway, KEY, kv), 0); }), 0);
+        keys.insert(file_text(gateway + "rori_enckey.db"));
+    }
+    EXPECT_EQ(keys.size(), 2u);
 }
 
 TEST_F(SimpleKvTest, FindsTheKeyOfItsData) {
