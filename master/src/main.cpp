@@ -8,6 +8,7 @@
 #include "master/src/own_data_points.h"
 #include "master/src/system_clock.h"
 #include "ravlo_cxx/stTask.h"
+#include "storage/rcd_db.h"
 
 int main() {
     stTask_init();
@@ -18,7 +19,8 @@ int main() {
     set_clock_if_lost();
     if (const int ret = gateway.start(); ret != 0) {
         std::fprintf(stderr, "the gateway did not start: %d\n", ret);
-        _exit(1);  // parts of it run already
+        (void)rcd_db_save_all();  // it may have changed something before
+        _exit(1);                 // not exit(): parts of it run already
     }
     for (;;) pause();
 }
