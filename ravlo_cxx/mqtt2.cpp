@@ -1,6 +1,7 @@
 #include "ravlo_cxx/mqtt2.h"
 
 #include <MQTTAsync.h>
+#include <openssl/crypto.h>
 
 #include <algorithm>
 #include <condition_variable>
@@ -20,6 +21,11 @@
 namespace {
 
 constexpr int QOS = 2;
+
+// The library's threads go on while the process exits, so OpenSSL, which it uses
+// for every client, must not clean up behind their backs. Only the very first call
+// of OpenSSL can say so.
+[[maybe_unused]] const int openssl_stays = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 
 enum STATE_E {
     OFFLINE = 0,

@@ -10,12 +10,19 @@
 #include <thread>
 
 #include "ravlo_cxx/broker.h"
+#include "ravlo_cxx/console.h"
 #include "ravlo_cxx/queue_utils.h"
 
 // The library forgets messages that still wait when a client is destroyed.
 extern "C" const char* __lsan_default_suppressions();
 extern "C" const char* __lsan_default_suppressions() {
     return "leak:libpaho-mqtt3as";
+}
+
+// Else each exit takes a second under the thread sanitizer.
+extern "C" const char* __tsan_default_options();
+extern "C" const char* __tsan_default_options() {
+    return "atexit_sleep_ms=0";
 }
 
 using ravlo::Mqtt2;
@@ -266,4 +273,13 @@ TEST(Mqtt2, SecondRemovalOnlyWarns) {
     const std::string lines = testing::internal::GetCapturedStdout();
     EXPECT_THAT(lines, HasSubstr("不存在mqtt连接"));
     EXPECT_THAT(lines, HasSubstr("不要重复删除!"));
+}
+
+TEST(Mqtt2, ProcessMayExitWhileClientsConnect) {
+    const auto leave = [](int after_us) {
+        for (int i = 0; i < 3; i++) Mqtt2::create("tcp://127.0.0.1:1", {"a"}, KEEP_ALIVE_S);
+        usleep(after_us);
+        ravlo::exit("enough", 7);
+    };
+    for (int i = 0; i < 40; i++) EXPECT_EXIT(leave(i * 50), testing::ExitedWithCode(7), "");
 }
