@@ -71,9 +71,9 @@ int on_upgrade(const FW_UG_S& info) {
     constexpr uint8_t RADIO_LAST = 8;
     PR_INFO("device upgrade, tp: %d", info.tp);
     LOG_CALL(gw_event_publish(GW_EVT_CTL_UPGRADE, &info));
-    const bool own = info.tp == 0 || info.tp > RADIO_LAST;
+    if (info.tp != 0 && info.tp <= RADIO_LAST) return OPRT_OK;
     const auto callbacks = app();
-    return own && callbacks->gw.gw_upgrade_cb ? callbacks->gw.gw_upgrade_cb(info) : OPRT_OK;
+    return callbacks->gw.gw_upgrade_cb ? callbacks->gw.gw_upgrade_cb(info) : OPRT_NOT_SUPPORTED;
 }
 
 void on_reset(int reset_type) {

@@ -12,7 +12,7 @@ GW_DP_CBS_S OwnDataPoints::callbacks() {
 }
 
 void OwnDataPoints::set(const SF_OBJ_CMD_S& cmd) {
-    // Also when nothing changed: the phone that sent it waits for the answer.
+    // Also values that are no news: the phone waits for each one that it has set.
     const int ret = dev_report_dp_query_async({}, cmd.dps);
     if (ret != 0) PR_WARN("report of %zu own data points: %d", cmd.dps.size(), ret);
 }

@@ -37,6 +37,9 @@ TEST(SdkHandlers, LeaveTheRadiosTheirUpgrades) {
     }
     EXPECT_THAT(take_notes(),
                 ElementsAre("radio 0", "app 0", "radio 1", "radio 8", "radio 9", "app 9"));
+
+    ASSERT_EQ(rori_iot_reg_gw_app_cb({}), 0);
+    EXPECT_EQ(core.upgrade_cb({}), OPRT_NOT_SUPPORTED);  // nobody took it
 }
 
 TEST(SdkHandlers, TellTheStatusOfTheLinks) {
