@@ -98,8 +98,14 @@ TEST(Reset, OfTwoRequestsTheOneThatClearsMoreCounts) {
         const TempDir dir;
         in_process([&] {
             bind_to_home(dir.path());
-            std::promise<void> answer;
-            ASSERT_EQ(tal_workq_schedule(WORKQ_SYSTEM, [&] { answer.get_future().wait(); }), 0);
+            std::promise<void> asked, answer;
+            ASSERT_EQ(tal_workq_schedule(WORKQ_SYSTEM,
+                                         [&] {
+                                             asked.set_value();
+                                             answer.get_future().wait();
+                                         }),
+                      0);
+            asked.get_future().wait();  // resets go before what has not begun
             ASSERT_EQ(first({.remote = 1}), 0);
             ASSERT_EQ(second({.remote = 1}), 0);
             answer.set_value();
