@@ -1,0 +1,84 @@
+// What a test or a person can see of the stand-in radio.
+#pragma once
+
+#include <string>
+
+#include "tools/radio/radio_frame.h"
+
+// What the co-processor keeps over a reset.
+struct RADIO_NETWORK_S {
+    bool formed = false;
+    RADIO_EUI extended_pan_id{};
+    uint16_t pan_id = 0;
+    uint8_t channel = 0;
+    int8_t power = 0;
+    RADIO_KEY key{};
+    uint8_t key_sequence = 0;
+    RADIO_KEY link_key{};
+    uint32_t frame_counter = 0;
+    uint32_t aps_counter = 0;
+};
+
+struct RADIO_BINDING_S {
+    uint8_t endpoint = 0;
+    uint16_t cluster = 0;
+    RADIO_EUI to{};  // zeros: to the group
+    uint16_t group = 0;
+
+    bool operator==(const RADIO_BINDING_S&) const = default;
+};
+
+struct RADIO_MEMBER_S {
+    uint8_t endpoint = 0;
+    uint16_t group = 0;
+
+    bool operator==(const RADIO_MEMBER_S&) const = default;
+};
+
+struct RADIO_SCENE_S {
+    RADIO_MEMBER_S of{};
+    uint8_t id = 0;
+    RADIO_BYTES fields{};
+};
+
+struct RADIO_DEVICE_STATE_S {
+    std::string id;    // its EUI-64 in hex digits, as the gateway names it
+    std::string name;  // "light1", "light2", "door1"
+    std::string kind;
+    uint16_t node_id = 0;
+    bool joined = false;
+    bool looking = false;  // for an open network
+    bool powered = true;
+    uint32_t version = 0;  // of its firmware
+    std::vector<RADIO_BINDING_S> bindings;
+    std::vector<RADIO_MEMBER_S> groups;
+    std::vector<RADIO_SCENE_S> scenes;
+};
+
+struct RADIO_COMMAND_S {
+    uint16_t id = 0;
+    RADIO_BYTES parameters{};
+
+    bool operator==(const RADIO_COMMAND_S&) const = default;
+};
+
+struct RADIO_STATE_S {
+    RADIO_EUI eui{};
+    RADIO_NETWORK_S network;
+    bool up = false;
+    bool open = false;  // devices may join
+
+    // Since the last reset, each in the order of its coming.
+    std::vector<std::pair<uint8_t, uint16_t>> configuration;
+    std::vector<std::pair<uint8_t, uint8_t>> policies;
+    std::vector<uint8_t> endpoints;
+    std::vector<RADIO_KEY> transient_keys;  // that still hold
+    std::vector<RADIO_COMMAND_S> commands;  // the last 1024, also refused ones
+
+    uint16_t firmware = 0;  // 0: erased
+    bool in_bootloader = false;
+    int blocks = 0;  // that the bootloader has taken in its last transfer
+    int resets = 0;  // since start()
+
+    std::vector<RADIO_DEVICE_STATE_S> devices;  // in the order of pairing
+};
