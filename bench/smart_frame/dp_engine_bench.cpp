@@ -16,7 +16,6 @@
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
-#include "runtime/workq.h"
 #include "smart_frame/dp_command.h"
 #include "smart_frame/dp_report.h"
 #include "smart_frame/dp_sync.h"
@@ -170,26 +169,6 @@ void command_to_callback(benchmark::State& bench) {
     bench.counters["p99_us"] = took_us[took_us.size() * 99 / 100];
 }
 BENCHMARK(command_to_callback)->Arg(1)->Arg(10)->UseRealTime();
-
-// The radio takes 100 ms for a frame. Messages to phones go through the same
-// queue as commands, so they wait behind 50 of them.
-void phone_message_behind_50_commands(benchmark::State& bench) {
-    start();
-    on_command(
-        [](const SF_OBJ_CMD_S&) { std::this_thread::sleep_for(std::chrono::milliseconds(100)); });
-    for (auto _ : bench) {
-        for (int i = 0; i < 50; ++i) send_gw_dev_cmd(DP_CMD_LAN, command(1));
-        bench.counters["queued"] = tal_workq_get_num(WORKQ_HIGHPRI);
-        world_settle();
-    }
-    on_command({});
-    // Answer the commands, so that nothing is repeated from now on.
-    world().devices[device_id(1)]->reliable_pending = false;
-}
-BENCHMARK(phone_message_behind_50_commands)
-    ->Iterations(1)
-    ->UseRealTime()
-    ->Unit(benchmark::kMillisecond);
 
 // --- reconnect
 

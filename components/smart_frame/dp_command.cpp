@@ -23,6 +23,7 @@ namespace {
 
 constexpr size_t SPECIAL_HOOKS_MAX = 5;
 constexpr uint8_t SPECIAL_DP_MIN = 200;
+constexpr uint16_t SUBDEV_COMMANDS_MAX = 1000;
 
 struct STATE_S {
     std::mutex mtx;  // guards everything below
@@ -332,8 +333,20 @@ int send_gw_dev_cmd(DP_CMD_TYPE_E cmd_from, JSON_PTR cmd) {
         return OPRT_INVALID_PARM;
     }
     const std::shared_ptr<cJSON> root(std::move(cmd));
-    return tal_workq_schedule(WORKQ_HIGHPRI,
-                              [cmd_from, root] { sf_gw_dev_cmd_proc(cmd_from, root.get()); });
+    const auto run = [cmd_from, root] { sf_gw_dev_cmd_proc(cmd_from, root.get()); };
+    return cid_of(root.get()).empty() ? tal_workq_schedule(WORKQ_HIGHPRI, run)
+                                      : sf_subdev_cmd_schedule(run);
+}
+
+int sf_subdev_cmd_schedule(std::function<void()> work) {
+    static const auto* queue = [] {
+        auto* made = new WORKQUEUE_HANDLE;
+        const THREAD_CFG_S cfg = {.stack_size = 4096, .priority = 4, .name = "wq_subdev_cmd"};
+        const int ret = tal_workqueue_create(SUBDEV_COMMANDS_MAX, cfg, *made);
+        if (ret != 0) PR_ERR("tal_workqueue_create err:%d", ret);
+        return made;
+    }();
+    return tal_workqueue_schedule(*queue, std::move(work));
 }
 
 int sf_handle_dp_query(DP_CMD_TYPE_E source, const cJSON* dev_ids, const cJSON* dpids) {

@@ -6,9 +6,12 @@
 // either the gateway itself is meant. "ctype" tells how the command is
 // distributed (DTT_TYPE_E); one to a group of devices has its number in "mbid".
 //
-// One worker, on "wq_highpri", takes the commands in the order of their arrival
-// and hands them to the callbacks of the gateway control record. Commands to
-// sub-devices are repeated until the device reports the value, see dp_reliable.h.
+// A worker takes the commands in the order of their arrival and hands them to the
+// callbacks of the gateway control record: "wq_highpri" those to the gateway
+// itself, "wq_subdev_cmd" those to sub-devices. The second may sleep in a
+// callback, since a radio takes one frame in 100 ms, and holds up nothing else.
+// Commands to sub-devices are repeated until the device reports the value, see
+// dp_reliable.h.
 //
 // Call from any thread. Callbacks run with no lock held.
 #pragma once
@@ -24,6 +27,9 @@
 
 // Queues the command. -2: none; else the queue's error, and the command is gone.
 int send_gw_dev_cmd(DP_CMD_TYPE_E cmd_from, JSON_PTR cmd);
+
+// Runs `work` on "wq_subdev_cmd", behind the commands that wait there.
+int sf_subdev_cmd_schedule(std::function<void()> work);
 
 // Asks devices for their values: `dev_ids` is an array of texts, null for the
 // gateway itself, `dpids` an array of numbers. They answer by reports.

@@ -6,7 +6,6 @@
 #include "runtime/plat_clock.h"
 #include "runtime/sw_timer.h"
 #include "runtime/tal_log.h"
-#include "runtime/workq.h"
 #include "smart_frame/dp_command.h"
 #include "smart_frame/dp_json.h"
 #include "smart_frame/dp_sync.h"
@@ -114,7 +113,7 @@ void check_device(DEV_CNTL_S& dev, const SF_SUBDEV_OPS_S& ops) {
 }
 
 void tick() {
-    if (tal_workq_schedule(WORKQ_HIGHPRI, dp_reliable_check) != 0)
+    if (sf_subdev_cmd_schedule(dp_reliable_check) != 0)
         (void)sys_start_timer(state().timer, TICK_MS, TIMER_ONCE);  // the queue is full
 }
 

@@ -21,7 +21,7 @@ void dp_reliable_report(DP_CNTL_S& dp, const OBJ_DP_S& value, int64_t now_ms);
 bool dp_reliable_is_taken(const DP_CNTL_S& dp);
 
 // Looks after the commands that wait: as long as there are any, every 200 ms on
-// "wq_highpri".
+// "wq_subdev_cmd". Behind the commands, it repeats none that has not gone out yet.
 void dp_reliable_check();
 
 int dp_reliable_init();  // by sf_init

@@ -2,7 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "components/smart_frame/engine_world.h"
+#include "eventually.h"
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/sw_timer.h"
 #include "smart_frame/dp_reliable.h"
@@ -316,6 +319,21 @@ TEST_F(DpReliable, ForgetsCommandsOfADeviceThatGoesOffline) {
     dp_reliable_check();
     world_settle();
     EXPECT_EQ(delivered(), "2=9");
+}
+
+TEST_F(DpCommand, ABusyRadioHoldsUpNoCommandToTheGateway) {
+    std::promise<void> radio;
+    sf_subdev_cmd_schedule([&] { radio.get_future().wait(); });
+    const std::string to_lamp = R"({"cid":")" + std::string(LAMP) + R"(","dps":{"2":5}})";
+    send_gw_dev_cmd(DP_CMD_MQ, JSON_PTR(cJSON_Parse(to_lamp.c_str())));
+    send_gw_dev_cmd(DP_CMD_MQ, JSON_PTR(cJSON_Parse(R"({"dps":{"1":true}})")));
+
+    std::string first;
+    EXPECT_TRUE(eventually([&] { return !(first = delivered()).empty(); }));
+    EXPECT_EQ(first, "1=1");
+    radio.set_value();
+    world_settle();
+    EXPECT_EQ(delivered(), "2=5");
 }
 
 }  // namespace

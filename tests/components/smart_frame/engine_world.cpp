@@ -134,7 +134,8 @@ std::shared_ptr<DEV_CNTL_S> world_add(const std::string& id, const std::string& 
 
 void world_settle() {
     std::promise<void> done;
-    tal_workq_schedule(WORKQ_HIGHPRI, [&done] { done.set_value(); });
+    sf_subdev_cmd_schedule(
+        [&done] { tal_workq_schedule(WORKQ_HIGHPRI, [&done] { done.set_value(); }); });
     done.get_future().wait();
 }
 

@@ -42,7 +42,7 @@ WORLD_S& world();
 // Starts the engine on an activated gateway with these data points.
 void world_start(const std::string& gateway_schema);
 std::shared_ptr<DEV_CNTL_S> world_add(const std::string& id, const std::string& schema);
-// Waits until the queue of the commands is empty.
+// Waits until both queues of the commands are empty.
 void world_settle();
 void world_command(DP_CMD_TYPE_E from, const std::string& json);
 // Ends all open publishes.
