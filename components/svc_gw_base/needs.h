@@ -10,6 +10,7 @@
 #include <string_view>
 #include <variant>
 
+#include "gw_cntl/dev_if.h"
 #include "gw_cntl/dp_types.h"
 #include "runtime/json_ptr.h"
 #include "smart_frame/dp_sync.h"
@@ -17,13 +18,9 @@
 
 // --- sub-devices
 
-// A device's record: a copy that doesn't change while somebody holds it.
-struct DEV_IF_S {
-    std::string id;
-    uint8_t tp = 0;  // protocol family, see protocol_mgr.h
-};
-// Null: not registered. An empty id is the gateway itself.
-std::shared_ptr<const DEV_IF_S> rori_iot_get_dev_if(std::string_view dev_id);
+// Also of a device that is not bound yet: test `bind`. Null: not registered. An
+// empty id, or its own, is the gateway itself.
+DEV_IF_PTR rori_iot_get_dev_if(std::string_view dev_id);
 
 // --- automation
 

@@ -30,8 +30,11 @@ int rori_gw_user_dp_reg(const GW_DP_CBS_S& cbs);  // -22: 5 sets are there
 
 constexpr uint8_t DEV_TYPE_BT = 1;
 constexpr uint8_t DEV_TYPE_ZIGBEE = 3;
+constexpr uint8_t DEV_TYPE_MATTER = 6;
 constexpr uint8_t DEV_TYPE_USER_MIN = 10;
 constexpr uint8_t DEV_TYPE_USER_MAX = 19;
+constexpr uint8_t DEV_TYPE_MAX = 50;
+constexpr uint8_t DEV_TYPE_ANY = 255;  // also: not known yet
 
 // What a manager does for its devices.
 struct ZIGBEE_CBS_S {

@@ -1,0 +1,6 @@
+// Firmware that nobody has to confirm: every six hours the upgrade service is
+// asked about each device that is online, one after the other.
+#pragma once
+
+int subdev_upgrade_init();
+int subdev_upgrade_active();  // the first walk begins after five to six minutes
