@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cstring>
 
+#include "runtime/bytes.h"
 #include "runtime/tal_log.h"
 #include "smart_frame/dp_json.h"
 
@@ -160,7 +161,7 @@ int read_members(const cJSON* properties, DP_SPEC_S& spec) {
 // --- JSON to bytes
 
 void put_word(uint32_t word, char* at) {
-    for (uint32_t i = 0; i < WORD_SIZE; ++i) at[i] = char(word >> (8 * i));
+    std::ranges::copy(ByteWriter().le32(word).view(), at);
 }
 
 int write_any(const DP_SPEC_S& spec, const cJSON* json, char* at);
@@ -260,9 +261,7 @@ int write_array(const DP_SPEC_S& spec, const cJSON* json, char* at) {
 // --- bytes to JSON
 
 uint32_t get_word(const char* at) {
-    uint32_t word = 0;
-    for (uint32_t i = 0; i < WORD_SIZE; ++i) word |= uint32_t(uint8_t(at[i])) << (8 * i);
-    return word;
+    return ByteReader(std::string_view(at, WORD_SIZE)).le32();
 }
 
 int print_any(const DP_SPEC_S& spec, const char* at, std::string& json);

@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "gw_cntl/gw_cntl.h"
+#include "runtime/bytes.h"
 #include "runtime/event_bus.h"
 #include "runtime/json_ptr.h"
 #include "runtime/plat_clock.h"
@@ -175,10 +176,6 @@ std::string shown_name(std::string_view path) {
     return {};
 }
 
-void put_u32(std::string& out, uint32_t value) {
-    for (int shift = 0; shift < 32; shift += 8) out += char(value >> shift);
-}
-
 int send_packets(const UPLOAD_PTR& upload, const LOG_FILE_S& log) {
     const uint32_t count = log.size / PACKET_MAX + 1;  // one too many for whole packets: peers know
     PR_DEBUG("total size:%u,pack_num:%u", unsigned(log.size), unsigned(count));
@@ -191,13 +188,10 @@ int send_packets(const UPLOAD_PTR& upload, const LOG_FILE_S& log) {
             PR_ERR("read err %d %u", length, unsigned(sent));
             return FILE_READ_FAILED;
         }
-        std::string packet;
-        put_u32(packet, count);
-        put_u32(packet, ++sequence);
-        put_u32(packet, uint32_t(length));
-        packet.append(reinterpret_cast<const char*>(data.data()), size_t(length));
+        ByteWriter packet;
+        packet.le32(count).le32(++sequence).le32(length).bytes(std::span(data).first(length));
         PR_DEBUG("len:%d,pack_num:%u,sque_num:%u", length, unsigned(count), unsigned(sequence));
-        if (const int ret = log_peer_send(upload->peer, packet); ret != 0) {
+        if (const int ret = log_peer_send(upload->peer, text_of(packet.view())); ret != 0) {
             PR_ERR("lan send packet err %d %u", ret, unsigned(sequence));
             return ret;
         }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "runtime/aes128.h"
+#include "runtime/bytes.h"
 #include "runtime/types.h"
 #include "runtime/uni_time.h"
 #include "svc_rori_cloud/cloud_cipher.h"
@@ -11,7 +12,6 @@ namespace {
 
 constexpr size_t VERSION_SIZE = 3;
 constexpr size_t SERIAL_AT = 7;
-constexpr size_t SOURCE_AT = 11;
 
 struct MESSAGE_S {
     uint32_t protocol;
@@ -104,16 +104,6 @@ const FORMAT_S* find_format(int cmd_type, std::string_view version) {
     return it == std::end(FORMATS) ? nullptr : it;
 }
 
-void put_be32(std::string& out, uint32_t value) {
-    for (int shift = 24; shift >= 0; shift -= 8) out += static_cast<char>(value >> shift & 0xff);
-}
-
-uint32_t get_be32(std::string_view from, size_t at) {
-    uint32_t value = 0;
-    for (size_t i = 0; i < 4; i++) value = value << 8 | static_cast<uint8_t>(from[at + i]);
-    return value;
-}
-
 constexpr std::string_view BLANKS = " \t\r\n";
 
 // The members of a JSON object, without its braces; false when it is none.
@@ -152,11 +142,9 @@ std::string protocol_with_time(std::string_view object, int64_t posix_s) {
 }
 
 std::string protocol_head(const PROTOCOL_HEAD_S& head) {
-    std::string out = head.version;
-    out.resize(SERIAL_AT);
-    put_be32(out, head.serial);
-    put_be32(out, head.source);
-    return out;
+    ByteWriter out;
+    out.padded_text(head.version, SERIAL_AT).be32(head.serial).be32(head.source);
+    return std::string(text_of(out.view()));
 }
 
 int rori_pack_special_protocol_data(int cmd_type, std::string_view version, std::string_view data,
@@ -188,9 +176,9 @@ int rori_parse_protocol_data(int cmd_type, std::string_view version, std::string
     const FORMAT_S* format = find_format(cmd_type, version);
     if (!format || !payload.starts_with(version)) return OPRT_COM_ERROR;
     const int ret = format->open(payload, key, text);
+    ByteReader numbers(payload.substr(SERIAL_AT));
     if (ret == OPRT_OK && head)
-        *head = {std::string(payload.substr(0, VERSION_SIZE)), get_be32(payload, SERIAL_AT),
-                 get_be32(payload, SOURCE_AT)};
+        *head = {std::string(payload.substr(0, VERSION_SIZE)), numbers.be32(), numbers.be32()};
     return ret;
 }
 
