@@ -9,6 +9,7 @@
 #include <functional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 constexpr size_t DEV_ID_LEN = 25;  // the longest device id
@@ -54,12 +55,15 @@ enum DTT_TYPE_E : uint8_t {
 };
 constexpr unsigned DTT_SCT_NUM = 4;
 
-// The value of one DP; the DP's type says which member counts.
+// The value of one DP. The four numbers are one word, so a bool or an enum may
+// be read as `dp_value` too.
 struct OBJ_DP_VALUE_S {
-    int32_t dp_bool = 0;  // 0 or 1
-    int32_t dp_value = 0;
-    uint32_t dp_enum = 0;  // index into the names of the schema
-    uint32_t dp_bitmap = 0;
+    union {
+        int32_t dp_bool;  // 0 or 1
+        int32_t dp_value = 0;
+        uint32_t dp_enum;  // index into the names of the schema
+        uint32_t dp_bitmap;
+    };
     std::string dp_str = {};  // the text; of a struct or an array its binary value
 };
 
@@ -69,6 +73,19 @@ struct OBJ_DP_S {
     OBJ_DP_VALUE_S value = {};
     uint32_t time_stamp = 0;  // POSIX seconds; in a report 0: none
 };
+
+// The number of a bool, a value, an enum or a bitmap.
+inline int32_t dp_number(const OBJ_DP_S& dp) {
+    return dp.value.dp_value;
+}
+
+inline OBJ_DP_S dp_make(uint8_t dpid, DP_PROP_TP_E type, int32_t number) {
+    return {dpid, type, {.dp_value = number}};
+}
+
+inline OBJ_DP_S dp_make_text(uint8_t dpid, std::string text) {
+    return {dpid, PROP_STR, {.dp_value = 0, .dp_str = std::move(text)}};
+}
 
 // `cid` is empty when the gateway itself is meant, here and below.
 struct SF_OBJ_CMD_S {
