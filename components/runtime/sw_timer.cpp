@@ -34,6 +34,8 @@ struct TIMER_S {
 struct STATE_S {
     std::mutex mtx;  // guards everything below, the timers included
     std::condition_variable changed;
+    std::condition_variable idle;
+    uint64_t sleeps = 0;  // how often the thread has found nothing due
     std::unordered_map<TIMER_ID, TIMER_PTR> timers;
     SCHEDULE schedule;
     TIMER_ID last_id = 0;
@@ -77,7 +79,9 @@ void sleep_until_due(STATE_S& st, std::unique_lock<std::mutex>& lock, int64_t no
     const int64_t idle_until_ms = now_ms + HOUR_MS;
     st.wake_ms =
         st.schedule.empty() ? idle_until_ms : std::min(st.schedule.begin()->first, idle_until_ms);
-    st.changed.wait_for(lock, std::chrono::milliseconds(st.wake_ms - now_ms));
+    st.sleeps++;
+    st.idle.notify_all();
+    st.changed.wait_for(lock, std::chrono::milliseconds(plat_real_ms(st.wake_ms - now_ms)));
 }
 
 // The next expired timer, re-armed or stopped, or null.
@@ -191,6 +195,14 @@ int sys_delete_timer(TIMER_ID id) {
     st.timers.erase(id);
     wake_if_due(st);
     return 0;
+}
+
+void tal_sw_timer_settle() {
+    if (tal_sw_timer_init() != 0) return;
+    STATE_S& st = state();
+    std::unique_lock lock(st.mtx);
+    st.changed.notify_one();
+    st.idle.wait(lock, [&st, before = st.sleeps] { return st.sleeps != before; });
 }
 
 int tal_sw_timer_get_num() {

@@ -34,6 +34,10 @@ int sys_trigger_timer(TIMER_ID id);     // a running timer fires now, once
 int sys_delete_timer(TIMER_ID id);
 // An id of no timer is OPRT_INVALID_PARM in all of them.
 
+// Returns when no timer is due and no callback runs; for who has moved the
+// clock. Not from a callback.
+void tal_sw_timer_settle();
+
 // Running timers. For the health monitor: publishes "timeq.blocked" with the
 // callback's address when one is running at this moment.
 int tal_sw_timer_get_num();

@@ -18,6 +18,7 @@
 
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
+#include "runtime/plat_wait.h"
 
 namespace {
 
@@ -154,7 +155,7 @@ int tal_net_recv_nd_size(int fd, std::span<uint8_t> buffer, size_t wanted, int s
     while (wanted > 0) {
         // A signal starts the wait again; a peer that sends nothing cannot.
         pollfd waiting{fd, POLLIN, 0};
-        const int ready = ::poll(&waiting, 1, stall_ms);
+        const int ready = plat_poll({&waiting, 1}, plat_peer_ms(stall_ms));
         if (ready < 0 && errno == EINTR) continue;
         if (ready <= 0) return -2;
         const ssize_t got = ::recv(fd, &buffer[total - wanted], wanted, MSG_DONTWAIT);
@@ -224,7 +225,8 @@ void tal_net_fd_zero(fd_set& set) {
 
 int tal_net_select(int count, fd_set* read, fd_set* write, fd_set* error, int timeout_ms) {
     if (count <= 0) return count;
-    timeval time{timeout_ms / 1000, timeout_ms % 1000 * 1000};
+    const int real_ms = int(plat_real_ms(timeout_ms));
+    timeval time{real_ms / 1000, real_ms % 1000 * 1000};
     // The kernel would read and write behind the sets.
     count = std::min(count, FD_SETSIZE);
     return ::select(count, read, write, error, timeout_ms == 0 ? nullptr : &time);
@@ -233,7 +235,7 @@ int tal_net_select(int count, fd_set* read, fd_set* write, fd_set* error, int ti
 int tal_net_poll_readable(int fd, int timeout_ms) {
     if (fd < 0) return fd + BAD_FD_BASE;
     pollfd waiting{fd, POLLIN, 0};
-    const int ready = ::poll(&waiting, 1, timeout_ms);
+    const int ready = plat_poll({&waiting, 1}, timeout_ms);
     return ready > 0 && (waiting.revents & (POLLERR | POLLNVAL)) ? -1 : ready;
 }
 

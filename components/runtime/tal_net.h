@@ -33,7 +33,7 @@ int tal_net_recv_nd_size(int fd, std::span<uint8_t> buffer, size_t wanted, int s
 
 int tal_net_set_block(int fd, bool block);
 bool tal_net_would_block(int fd);  // right after a failed call
-int tal_net_set_timeout(int fd, int ms, bool send);
+int tal_net_set_timeout(int fd, int ms, bool send);  // real time: the system counts it
 int tal_net_set_bufsize(int fd, int size_bytes, bool send);
 int tal_net_set_reuse(int fd);
 int tal_net_set_broadcast(int fd);

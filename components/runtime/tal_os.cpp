@@ -13,6 +13,7 @@
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_random.h"
+#include "runtime/plat_wait.h"
 
 void* tal_malloc(size_t size) {
     if (size == 0) return nullptr;
@@ -70,7 +71,7 @@ int rori_hal_semaphore_wait(const SEM_HANDLE& sem, uint32_t timeout_ms) {
     std::unique_lock lock(sem->mtx);
     if (timeout_ms == SEM_WAIT_FOREVER)
         sem->posted.wait(lock, ready);
-    else if (!sem->posted.wait_for(lock, std::chrono::milliseconds(timeout_ms), ready))
+    else if (!plat_wait_for(sem->posted, lock, timeout_ms, ready))
         return OPRT_SEM_WAIT_FAILED;
     --sem->count;
     return 0;
@@ -91,7 +92,9 @@ int rori_hal_semaphore_release(SEM_HANDLE& sem) {
 }
 
 void tal_system_sleep(uint32_t ms) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(ms));
+    const int64_t until_ms = plat_now_ms() + ms;
+    for (int64_t left_ms = ms; left_ms > 0; left_ms = until_ms - plat_now_ms())
+        std::this_thread::sleep_for(std::chrono::milliseconds(plat_real_ms(left_ms)));
 }
 
 uint64_t tal_system_get_millisecond() {

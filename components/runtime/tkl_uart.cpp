@@ -14,6 +14,7 @@
 
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
+#include "runtime/plat_wait.h"
 
 namespace {
 
@@ -170,5 +171,5 @@ int tkl_uart_wait_for_data(uint32_t port_id, int timeout_ms) {
     const PORT_PTR port = port_of(port_id);
     if (!port) return -1;
     pollfd waiting{port->fd, POLLIN, 0};
-    return ::poll(&waiting, 1, timeout_ms) > 0 && (waiting.revents & POLLIN) ? 0 : -20;
+    return plat_poll({&waiting, 1}, timeout_ms) > 0 && (waiting.revents & POLLIN) ? 0 : -20;
 }

@@ -5,6 +5,7 @@
 #include "smart_frame/dp_rate.h"
 #include "smart_frame/dp_sync.h"
 #include "svc_rori_cloud/mqc_app.h"
+#include "runtime/plat_clock.h"
 
 namespace {
 
@@ -65,7 +66,8 @@ void dp_send_settle(DEV_CNTL_S& dev, const DP_SEND_S& out, int result) {
 }
 
 int dp_send_wait(const DP_SEND_S& out) {
-    const int ret = rori_hal_semaphore_wait(out.done, out.timeout_s * 1000 + SPARE_MS);
+    const auto timeout_ms = uint32_t(plat_peer_ms(int64_t{out.timeout_s} * 1000) + SPARE_MS);
+    const int ret = rori_hal_semaphore_wait(out.done, timeout_ms);
     if (ret == 0) return out.result;
     finish(out, ret);
     return ret;

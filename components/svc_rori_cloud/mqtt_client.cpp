@@ -236,7 +236,7 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
         }
         if (link == LINK_E::up) return;
         if (link != LINK_E::idle) {  // the library is at work and will tell
-            const int64_t left_ms = asked_ms + ANSWER_MS - plat_now_ms();
+            const int64_t left_ms = asked_ms + plat_peer_ms(ANSWER_MS) - plat_now_ms();
             if (left_ms > 0) {
                 step_after(left_ms);
                 return;

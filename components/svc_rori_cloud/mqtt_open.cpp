@@ -99,7 +99,7 @@ void* mqtt_open_add(const void* owner, int64_t timeout_ms, MQTT_FINISH_CB finish
     do st.last++;
     while (st.last == 0 || st.entries.contains(st.last));
     const uintptr_t mark = st.last;
-    const int64_t deadline_ms = plat_now_ms() + timeout_ms;
+    const int64_t deadline_ms = plat_now_ms() + plat_peer_ms(timeout_ms);
     st.entries.emplace(mark, ENTRY_S{owner, deadline_ms, std::move(finish)});
     if (deadline_ms < st.timer_ms) set_timer(st);
     return reinterpret_cast<void*>(mark);

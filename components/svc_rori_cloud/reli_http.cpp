@@ -151,7 +151,7 @@ void wait_for_job() {
         const int64_t first_ms = std::ranges::min(st.jobs, {}, &JOB_S::ready_ms).ready_ms;
         const int64_t wait_ms = std::max(first_ms, st.pause_until_ms) - plat_now_ms();
         if (wait_ms <= 0) return;
-        st.changed.wait_for(lock, std::chrono::milliseconds(wait_ms));
+        st.changed.wait_for(lock, std::chrono::milliseconds(plat_real_ms(wait_ms)));
     }
 }
 

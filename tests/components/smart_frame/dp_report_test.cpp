@@ -208,7 +208,12 @@ TEST_F(DpReport, KeepsValuesWhosePublishFails) {
 
 TEST_F(DpReport, EndsAWaitWithoutAnAnswer) {
     const OBJ_DP_S value = number(2, 7);
-    EXPECT_NE(dev_report_dp_stat_sync_extend(LAMP, {&value, 1}, 0, true), 0);  // after 2 s
+    auto report = std::async(std::launch::async, [&] {
+        return dev_report_dp_stat_sync_extend(LAMP, {&value, 1}, 0, true);
+    });
+    while (report.wait_for(std::chrono::milliseconds(10)) != std::future_status::ready)
+        hand_now_ms += 500;
+    EXPECT_NE(report.get(), 0);
     EXPECT_EQ(stat(2), PV_LOCAL);
     world_ack(0);  // too late, but the cloud is the better for it
     EXPECT_EQ(stat(2), PV_LOCAL);
