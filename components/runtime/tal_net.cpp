@@ -16,9 +16,9 @@
 #include <cstring>
 #include <memory>
 
+#include "runtime/plat_wait.h"
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
-#include "runtime/plat_wait.h"
 
 namespace {
 

@@ -32,7 +32,7 @@ int tal_net_recvfrom(int fd, std::span<uint8_t> buffer, uint32_t& ip, uint16_t& 
 int tal_net_recv_nd_size(int fd, std::span<uint8_t> buffer, size_t wanted, int stall_ms = 30'000);
 
 int tal_net_set_block(int fd, bool block);
-bool tal_net_would_block(int fd);  // right after a failed call
+bool tal_net_would_block(int fd);                    // right after a failed call
 int tal_net_set_timeout(int fd, int ms, bool send);  // real time: the system counts it
 int tal_net_set_bufsize(int fd, int size_bytes, bool send);
 int tal_net_set_reuse(int fd);

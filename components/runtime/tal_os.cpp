@@ -11,9 +11,9 @@
 #include <vector>
 
 #include "runtime/plat_clock.h"
+#include "runtime/plat_wait.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_random.h"
-#include "runtime/plat_wait.h"
 
 void* tal_malloc(size_t size) {
     if (size == 0) return nullptr;

@@ -12,9 +12,9 @@
 #include <mutex>
 #include <string>
 
+#include "runtime/plat_wait.h"
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
-#include "runtime/plat_wait.h"
 
 namespace {
 

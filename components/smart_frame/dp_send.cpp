@@ -1,11 +1,11 @@
 #include "smart_frame/dp_send.h"
 
+#include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_time.h"
 #include "smart_frame/dp_rate.h"
 #include "smart_frame/dp_sync.h"
 #include "svc_rori_cloud/mqc_app.h"
-#include "runtime/plat_clock.h"
 
 namespace {
 

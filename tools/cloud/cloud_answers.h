@@ -1,7 +1,11 @@
-// What the stand-in cloud answers to each API: one function an API, over the
-// records of the home. Pure but for the random keys; the caller guards the home.
+// What the stand-in cloud answers: one file in answers/ for each family of
+// APIs, with one function for each API, over the records of the home.
+//
+// A new family is such a file, its line below, and its row in cloud_answers.cpp.
+// The functions run with the home locked; it is saved after them.
 #pragma once
 
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -10,19 +14,61 @@
 // All that an answer depends on beside the home.
 struct CLOUD_CALL_S {
     std::string_view api;
+    std::string version;  // of the API, such as "2.0"
     const cJSON* body;
     std::string schema;  // of the gateway's product, the text of an array
     std::string url;     // "https://HOST:PORT"
+    std::string dir;     // the cloud's
+    int64_t now_s;       // its time of day
 };
 
 struct CLOUD_ANSWER_S {
-    std::string result;      // JSON text
+    std::string result;      // JSON text; "null": success without a result
     std::string error_code;  // not empty: this instead of a result
 };
+
+struct CLOUD_API_S {
+    std::string_view name;
+    CLOUD_ANSWER_S (*answer)(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S& call);
+};
+
+// What the home takes over from a gateway's message, before anybody's wait sees it.
+struct CLOUD_HEARS_S {
+    int protocol;
+    void (*keep)(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const cJSON* data);
+};
+
+struct CLOUD_FAMILY_S {
+    std::span<const CLOUD_API_S> apis = {};
+    std::span<const CLOUD_HEARS_S> messages = {};
+    // The family's own members of the home, to and from "cloud.json".
+    void (*save)(const CLOUD_HOME_S& home, cJSON* root) = nullptr;
+    void (*load)(const cJSON* root, CLOUD_HOME_S& home) = nullptr;
+};
+
+extern const CLOUD_FAMILY_S CLOUD_ACTIVATION;
+extern const CLOUD_FAMILY_S CLOUD_DATA_POINTS;
+extern const CLOUD_FAMILY_S CLOUD_SCHEDULES;
+extern const CLOUD_FAMILY_S CLOUD_SETTINGS;
+extern const CLOUD_FAMILY_S CLOUD_UPLOADS;
+
+std::span<const CLOUD_FAMILY_S* const> cloud_families();
 
 // False for an API without built-in answer.
 bool cloud_answer(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S& call,
                   CLOUD_ANSWER_S& answer);
+// False when no family keeps anything of this protocol.
+bool cloud_hear(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, int protocol, const cJSON* data);
+
+// For the families.
+CLOUD_ANSWER_S cloud_result(const JSON_PTR& json);
+CLOUD_ANSWER_S cloud_failure(const char* error_code);
+CLOUD_ANSWER_S cloud_says_true(CLOUD_HOME_S&, CLOUD_GATEWAY_S&, const CLOUD_CALL_S&);
+CLOUD_ANSWER_S cloud_says_nothing(CLOUD_HOME_S&, CLOUD_GATEWAY_S&, const CLOUD_CALL_S&);
+
+// A product's schema: "products/PID.json" of the cloud's directory, or the default.
+std::string cloud_schema(const std::string& dir, const std::string& pid);
+std::string cloud_schema_id(const std::string& pid);
 
 // The schema of products without a file: a switch (1) and a value (2).
 extern const char* const CLOUD_DEFAULT_SCHEMA;

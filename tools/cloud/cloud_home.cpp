@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "svc_rori_cloud/cloud_cipher.h"
+#include "tools/cloud/cloud_answers.h"
 
 namespace {
 
@@ -32,6 +33,8 @@ void add_gateway(cJSON* gateways, const CLOUD_GATEWAY_S& gw) {
 void add_device(cJSON* devices, const std::string& id, const CLOUD_DEVICE_S& device) {
     cJSON* item = cJSON_AddObjectToObject(devices, id.c_str());
     cJSON_AddStringToObject(item, "gw", device.gw.c_str());
+    cJSON_AddStringToObject(item, "name", device.name.c_str());
+    cJSON_AddStringToObject(item, "pid", device.pid.c_str());
     cJSON_AddStringToObject(item, "schemaId", device.schema_id.c_str());
     cJSON* dps = cJSON_AddObjectToObject(item, "dps");
     for (const auto& [dp, value] : device.dps) json_add(dps, std::to_string(dp).c_str(), value);
@@ -48,6 +51,8 @@ CLOUD_GATEWAY_S read_gateway(const cJSON* item) {
 CLOUD_DEVICE_S read_device(const cJSON* item) {
     CLOUD_DEVICE_S device;
     device.gw = json_string(item, "gw");
+    device.name = json_string(item, "name");
+    device.pid = json_string(item, "pid");
     device.schema_id = json_string(item, "schemaId");
     const cJSON* dp = nullptr;
     cJSON_ArrayForEach(dp, cJSON_GetObjectItem(item, "dps"))
@@ -89,11 +94,8 @@ std::string cloud_home_text(const CLOUD_HOME_S& home) {
     for (const auto& gw : home.gateways) add_gateway(gateways, gw);
     cJSON* devices = cJSON_AddObjectToObject(root.get(), "devices");
     for (const auto& [id, device] : home.devices) add_device(devices, id, device);
-    cJSON* timers = cJSON_AddObjectToObject(root.get(), "timers");
-    cJSON_AddNumberToObject(timers, "lastFetchTime", static_cast<double>(home.timers_changed));
-    json_add(timers, "list", home.timers);
-    cJSON* metas = cJSON_AddObjectToObject(root.get(), "metas");
-    for (const auto& [name, value] : home.metas) json_add(metas, name.c_str(), value);
+    for (const CLOUD_FAMILY_S* family : cloud_families())
+        if (family->save) family->save(home, root.get());
     return json_text(root);
 }
 
@@ -111,12 +113,8 @@ int cloud_home_parse(const std::string& text, CLOUD_HOME_S& home) {
         read.gateways.push_back(read_gateway(item));
     cJSON_ArrayForEach(item, cJSON_GetObjectItem(root.get(), "devices"))
         read.devices[item->string] = read_device(item);
-    const cJSON* timers = cJSON_GetObjectItem(root.get(), "timers");
-    read.timers_changed = static_cast<int64_t>(json_number(timers, "lastFetchTime"));
-    if (const cJSON* list = cJSON_GetObjectItem(timers, "list"); cJSON_IsArray(list))
-        read.timers = json_text(list);
-    cJSON_ArrayForEach(item, cJSON_GetObjectItem(root.get(), "metas"))
-        read.metas[item->string] = json_text(item);
+    for (const CLOUD_FAMILY_S* family : cloud_families())
+        if (family->load) family->load(root.get(), read);
     home = std::move(read);
     return 0;
 }

@@ -27,9 +27,11 @@ struct CLOUD_GATEWAY_S {
 };
 
 struct CLOUD_DEVICE_S {
-    std::string gw;  // device id of its gateway; its own for a gateway
+    std::string gw;    // device id of its gateway; its own for a gateway
+    std::string name;  // as the people of the home call it
+    std::string pid;   // its product, which has the schema
     std::string schema_id;
-    std::map<int, std::string> dps;  // last reported value
+    std::map<int, std::string> dps = {};  // last reported value
 };
 
 struct CLOUD_HOME_S {

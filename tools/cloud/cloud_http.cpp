@@ -55,10 +55,6 @@ int refuse_status(CLOUD_STATE_S& st, const Request& req) {
     return cloud_sign_fits(gw.auth_key, req.target) ? 0 : HTTP_REFUSED;
 }
 
-time_t cloud_time(const CLOUD_STATE_S& st) {
-    return time(nullptr) + st.options.clock_s;
-}
-
 std::string fixed_answer(CLOUD_STATE_S& st, const std::string& api) {
     const std::lock_guard lock(st.mtx);
     const auto it = st.faults.answers.find(api);
@@ -146,11 +142,18 @@ CLOUD_ANSWER_S from_file(const CLOUD_STATE_S& st, const std::string& api) {
     return {text, ""};
 }
 
-CLOUD_ANSWER_S work_out(CLOUD_STATE_S& st, const CLOUD_GATEWAY_S& sender, const std::string& api,
+CLOUD_ANSWER_S work_out(CLOUD_STATE_S& st, const CLOUD_GATEWAY_S& sender, const Request& req,
                         const cJSON* body) {
-    CLOUD_CALL_S call = {api, body, cloud_read_file(st.dir + "/products/" + sender.pid + ".json"),
-                         "https://" + st.host + ':' + std::to_string(st.api_port)};
-    if (call.schema.empty()) call.schema = CLOUD_DEFAULT_SCHEMA;
+    const std::string api = req.get_param_value("api");
+    const CLOUD_CALL_S call = {
+        .api = api,
+        .version = req.get_param_value("version"),
+        .body = body,
+        .schema = cloud_schema(st.dir, sender.pid),
+        .url = "https://" + st.host + ':' + std::to_string(st.api_port),
+        .dir = st.dir,
+        .now_s = cloud_time(st),
+    };
     CLOUD_ANSWER_S answer;
     bool known = false;
     bool logins_changed = false;
@@ -234,7 +237,7 @@ void on_api(CLOUD_STATE_S& st, const Request& req, Response& res) {
     else if (!fate.fixed_result.empty())
         answer.result = fate.fixed_result;
     else if (fate.status == 0)
-        answer = work_out(st, request.sender, api, request.body.get());
+        answer = work_out(st, request.sender, req, request.body.get());
 
     std::string name;
     std::string id;

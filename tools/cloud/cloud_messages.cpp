@@ -6,6 +6,7 @@
 #include <future>
 
 #include "svc_rori_cloud/cloud_envelope.h"
+#include "tools/cloud/cloud_answers.h"
 #include "tools/cloud/cloud_state.h"
 
 namespace {
@@ -70,6 +71,16 @@ OPENED_S open_message(CLOUD_STATE_S& st, const std::string& gw, const std::strin
     return out;
 }
 
+void let_families_hear(CLOUD_STATE_S& st, const std::string& gw, int protocol, const cJSON* data) {
+    {
+        const std::lock_guard lock(st.mtx);
+        CLOUD_GATEWAY_S* from = cloud_find_gateway(st.home, gw);
+        if (!from || !cloud_hear(st.home, *from, protocol, data)) return;
+    }
+    st.changed.notify_all();
+    (void)cloud_save(st);  // told by itself
+}
+
 void on_device_message(CLOUD_STATE_S& st, const std::string& gw, const std::string& payload) {
     const OPENED_S opened = open_message(st, gw, payload);
     if (!opened.message) {
@@ -77,6 +88,7 @@ void on_device_message(CLOUD_STATE_S& st, const std::string& gw, const std::stri
         return;
     }
     const cJSON* data = cJSON_GetObjectItem(opened.message.get(), "data");
+    let_families_hear(st, gw, opened.protocol, data);
     std::string line;
     if (opened.protocol == DP_REPORT && cJSON_IsObject(cJSON_GetObjectItem(data, "dps")))
         on_report(st, gw, data);

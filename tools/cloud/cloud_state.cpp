@@ -9,6 +9,7 @@
 #include "storage/store_file.h"
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "tools/cloud/cloud_certificate.h"
+#include "tools/cloud/cloud_time.h"
 
 namespace fs = std::filesystem;
 
@@ -76,6 +77,10 @@ int cloud_prepare(CLOUD_STATE_S& st) {
                             cloud_save, cloud_update_logins})
         if (const int ret = step(st)) return ret;
     return 0;
+}
+
+int64_t cloud_time(const CLOUD_STATE_S& st) {
+    return cloud_posix_s() + st.options.clock_s;
 }
 
 std::string cloud_short_name(const CLOUD_HOME_S& home, const std::string& id) {

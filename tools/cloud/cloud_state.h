@@ -64,7 +64,8 @@ struct CLOUD_STATE_S {
 };
 
 // cloud_state.cpp
-int cloud_prepare(CLOUD_STATE_S& st);  // all that must lie in the directory before the start
+int cloud_prepare(CLOUD_STATE_S& st);         // all that must lie in the directory before the start
+int64_t cloud_time(const CLOUD_STATE_S& st);  // posix seconds, as it tells them
 int cloud_save(CLOUD_STATE_S& st);
 int cloud_update_logins(CLOUD_STATE_S& st);
 // Tells the line "TIME  WORD  TEXT" and returns it.

@@ -109,6 +109,10 @@ std::string StandInCloud::ca_path() const {
     return st_->dir + "/ca.pem";
 }
 
+int64_t StandInCloud::now_s() const {
+    return cloud_time(*st_);
+}
+
 std::string StandInCloud::config() const {
     const JSON_PTR json(cJSON_CreateObject());
     cJSON_AddStringToObject(json.get(), "url", url().c_str());

@@ -86,6 +86,7 @@ public:
     std::string url() const;       // "https://localhost:PORT"
     std::string mqtt_url() const;  // "localhost:PORT"
     std::string ca_path() const;
+    int64_t now_s() const;  // the time of day that it tells, posix seconds
 
     // The home.
     int add(std::string_view uuid, std::string_view auth_key, std::string_view pid);

@@ -1,0 +1,50 @@
+// The home's schedules.
+#include "tools/cloud/cloud_answers.h"
+
+namespace {
+
+CLOUD_ANSWER_S on_timer_count(CLOUD_HOME_S& home, CLOUD_GATEWAY_S&, const CLOUD_CALL_S&) {
+    const JSON_PTR timers(cJSON_Parse(home.timers.c_str()));
+    const JSON_PTR json(cJSON_CreateObject());
+    cJSON_AddNumberToObject(json.get(), "lastFetchTime", static_cast<double>(home.timers_changed));
+    cJSON_AddNumberToObject(json.get(), "count", cJSON_GetArraySize(timers.get()));
+    return cloud_result(json);
+}
+
+CLOUD_ANSWER_S on_timers(CLOUD_HOME_S& home, CLOUD_GATEWAY_S&, const CLOUD_CALL_S& call) {
+    const double offset = json_number(call.body, "offset");
+    const double limit = json_number(call.body, "limit");
+    const JSON_PTR timers(cJSON_Parse(home.timers.c_str()));
+    const JSON_PTR json(cJSON_CreateObject());
+    cJSON* page = cJSON_AddArrayToObject(json.get(), "timers");
+    int at = 0;
+    const cJSON* timer = nullptr;
+    cJSON_ArrayForEach(timer, timers.get()) {
+        if (at >= offset && at < offset + limit)
+            cJSON_AddItemToArray(page, cJSON_Duplicate(timer, true));
+        at++;
+    }
+    return cloud_result(json);
+}
+
+void save(const CLOUD_HOME_S& home, cJSON* root) {
+    cJSON* timers = cJSON_AddObjectToObject(root, "timers");
+    cJSON_AddNumberToObject(timers, "lastFetchTime", static_cast<double>(home.timers_changed));
+    json_add(timers, "list", home.timers);
+}
+
+void load(const cJSON* root, CLOUD_HOME_S& home) {
+    const cJSON* timers = cJSON_GetObjectItem(root, "timers");
+    home.timers_changed = static_cast<int64_t>(json_number(timers, "lastFetchTime"));
+    if (const cJSON* list = cJSON_GetObjectItem(timers, "list"); cJSON_IsArray(list))
+        home.timers = json_text(list);
+}
+
+constexpr CLOUD_API_S APIS[] = {
+    {"rori.device.timer.count", on_timer_count},
+    {"rori.device.timer.get", on_timers},
+};
+
+}  // namespace
+
+const CLOUD_FAMILY_S CLOUD_SCHEDULES = {.apis = APIS, .save = save, .load = load};
