@@ -64,6 +64,8 @@ TIME_S posix_of(const cJSON* item) {
     return TIME_S(std::clamp(item->valuedouble, 0.0, double(UINT32_MAX)));
 }
 
+std::atomic<bool> is_oem_product = false;
+
 }  // namespace
 
 std::shared_ptr<const GW_CNTL_S> get_gw_cntl() {
@@ -325,4 +327,12 @@ uint32_t gw_base_get_start_time() {
 
 int gw_base_lan_cmd_reg(std::string_view name, LAN_EXT_PRO_CB handler) {
     return lan_pro_cntl_ext_pro_register(name, std::move(handler));
+}
+
+void rori_iot_oem_flag_set(bool is_oem) {
+    is_oem_product = is_oem;
+}
+
+int rori_devos_get_is_fk() {
+    return is_oem_product;
 }

@@ -137,9 +137,10 @@ inline int get_support_election() {
 inline std::string get_active_ext_info() {
     return {};
 }
-inline int rori_devos_get_is_fk() {
-    return 0;
-}
+
+// Whether the product is another maker's under a firmware key: "isFK" of the activation.
+void rori_iot_oem_flag_set(bool is_oem);
+int rori_devos_get_is_fk();
 inline int rori_devos_daemon_enabled() {
     return 1;
 }

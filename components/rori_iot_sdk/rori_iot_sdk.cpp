@@ -25,15 +25,13 @@
 #include "svc_gw_base/gw_func_mark.h"
 #include "svc_gw_base/ncp_version.h"
 #include "svc_gw_base/protocol_mgr.h"
+#include "svc_gw_base/rori_iot_api.h"
 #include "svc_rori_cloud/cloud_log.h"
 #include "svc_rori_cloud/cloud_trust.h"
 #include "svc_rori_cloud/mqc_app.h"
-#include "svc_rori_cloud/reli_http.h"
 #include "svc_rori_cloud/tls_ca_store.h"
 
 namespace {
-
-std::atomic<uint32_t> protocol_attr = 0;
 
 int seed_random(void*) {
     PR_NOTICE("uni_random_init...");
@@ -192,21 +190,5 @@ int rori_iot_sdk_start() {
     LOG_CALL(gw_event_publish(GW_EVT_INIT_STAT, &SERVICES_UP));
     sdk_handlers_reg_lqi_query();
     LOG_CALL(rori_iot_gw_cap_report());
-    return OPRT_OK;
-}
-
-int rori_gw_dev_protocol_attr_set(uint32_t bits) {
-    const uint32_t all = protocol_attr |= bits;
-    PR_DEBUG("g_gw_protocol_attr: 0x%08x", unsigned(all));
-    return OPRT_OK;
-}
-
-int rori_iot_gw_cap_report() {
-    const uint32_t attr = protocol_attr;
-    if (attr == 0) return OPRT_OK;
-    const std::string member = "\"protocolAttr\":" + std::to_string(attr);
-    LOG_CALL(gw_http_report_meta_delay("protocolAttr", member));
-    PR_DEBUG("meta buf:%s,offset:%zu", member.c_str(), member.size() + 1);
-    rori_devos_add_active_attr(member);
     return OPRT_OK;
 }

@@ -46,9 +46,3 @@ int rori_iot_sdk_engr_init(uint8_t net_mode, const std::string& product_id,
                            const std::string& version, std::span<const GW_ATTACH_ATTR_S> attrs);
 
 int rori_iot_sdk_start();  // once; a failed step is logged and the next one runs
-
-// Abilities that go along with the activation: bits are added. A service that
-// sets one after the start repeats the report itself.
-constexpr uint32_t GW_PROTOCOL_ATTR_ZIGBEE_DEV = 1;
-int rori_gw_dev_protocol_attr_set(uint32_t bits);
-int rori_iot_gw_cap_report();

@@ -256,14 +256,6 @@ int rori_iot_gw_unregister() {
     return leave(gw_unregister, "unregister");
 }
 
-int rori_iot_gw_log_persist_trigger() {
-    PR_DEBUG("gw app log save trigger.");
-    const uint32_t none = 0;
-    const int ret = gw_event_publish(GW_EVT_LOG_PERSIST, &none);
-    if (ret != OPRT_OK) PR_ERR("ret:%d", ret);
-    return ret;
-}
-
 int rori_iot_wifi_nw_monitor_reg(NET_STAT_CB tell, uint32_t interval_s) {
     if (!tell) return OPRT_INVALID_PARM;
     PR_DEBUG("register wifi network monitor. interval:%u", unsigned(interval_s));

@@ -41,3 +41,11 @@ inline void json_merge(cJSON* into, const JSON_PTR& from) {
         cJSON_AddItemToObject(into, name.c_str(), item);
     }
 }
+
+// Whether two texts are the same JSON but for blanks. For outside input never
+// cJSON_Compare: its work doubles with each level of nesting.
+inline bool json_same(const std::string& a, const std::string& b) {
+    const JSON_PTR left(cJSON_Parse(a.c_str()));
+    const JSON_PTR right(cJSON_Parse(b.c_str()));
+    return left && right && json_text(left) == json_text(right);
+}

@@ -165,6 +165,16 @@ MessageTable& common_table() {
     return *table;
 }
 
+int post_common(MESSAGE_S message, PLACE place) {
+    const REGISTRATION registration = common_table().find(message.id);
+    if (!registration) {
+        PR_NOTICE("cb is null %d", message.id);
+        return OPRT_INVALID_PARM;
+    }
+    return workqueue_post(tal_workq_get_handle(WORKQ_HIGHPRI),
+                          make_work(registration, std::move(message)), place);
+}
+
 }  // namespace
 
 int cmmod_init() {
@@ -183,13 +193,11 @@ int cmmod_unreg_msgcb(uint16_t id) {
 }
 
 int cmmod_post_msg(uint16_t id, std::any data) {
-    const REGISTRATION registration = common_table().find(id);
-    if (!registration) {
-        PR_NOTICE("cb is null %d", id);
-        return OPRT_INVALID_PARM;
-    }
-    return workqueue_post(tal_workq_get_handle(WORKQ_HIGHPRI),
-                          make_work(registration, {id, std::move(data)}));
+    return post_common({id, std::move(data)}, PLACE::BACK);
+}
+
+int cmmod_post_instancy_msg(uint16_t id, std::any data) {
+    return post_common({id, std::move(data)}, PLACE::FRONT);
 }
 
 int cmmod_post_msg_malloc(uint16_t id, std::span<const uint8_t> bytes) {

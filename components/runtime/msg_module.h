@@ -6,7 +6,8 @@
 // of them), cmmod_* runs on the queue "wq_highpri".
 //
 // An id is used again after it was unregistered; what was posted to its former
-// owner is dropped. A timer message is delayed work (workq.h) of that thread.
+// owner is dropped. A timer message is delayed work (workq.h) of that thread:
+// tal_workqueue_delayed_is_running tells whether it is running.
 #pragma once
 
 #include <any>
@@ -66,6 +67,7 @@ int cmmod_reg_msgcb(MESSAGE_CB callback, uint16_t& id);
 int cmmod_unreg_msgcb(uint16_t id);
 int cmmod_post_msg(uint16_t id, std::any data = {});  // OPRT_QUEUE_FULL when full
 int cmmod_post_msg_malloc(uint16_t id, std::span<const uint8_t> bytes);
+int cmmod_post_instancy_msg(uint16_t id, std::any data = {});  // before all others
 int cmmod_get_msg_num();
 int cmmod_cr_tm_msg_hand(WORKQ_CB callback, TM_MSG_HANDLE& out);
 int cmmod_start_tm_msg(const TM_MSG_HANDLE& timer, uint64_t ms, TIMER_TYPE_E type);

@@ -40,6 +40,18 @@ bool uni_is_valid_version(std::string_view text) {
     return false;
 }
 
+std::string uni_printable(std::string_view text) {
+    constexpr char HEX[] = "0123456789abcdef";
+    std::string out;
+    for (const uint8_t c : text) {
+        if (c < 0x20 || c == 0x7F)
+            out += {'\\', 'x', HEX[c >> 4], HEX[c & 15]};
+        else
+            out += char(c);
+    }
+    return out;
+}
+
 char* mm_strdup(const char* text) {
     if (!text) return nullptr;
     const size_t size = std::strlen(text) + 1;

@@ -1,6 +1,7 @@
 // Small questions about texts. Case means the letters A to Z only.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 constexpr char uni_tolower(char c) {
@@ -19,6 +20,10 @@ int uni_find_last_char(std::string_view text, size_t skip, char c);
 // A version such as 1.0.12: one to three groups of digits, at most 10
 // characters in all.
 bool uni_is_valid_version(std::string_view text);
+
+// Text from outside as it may stand in a log line: control characters, which
+// could forge further lines, become \xNN.
+std::string uni_printable(std::string_view text);
 
 // A copy from tal_malloc, for callers that hand it to tal_free; null for null.
 char* mm_strdup(const char* text);

@@ -212,6 +212,10 @@ int tal_workqueue_stop_delayed(const DELAYED_WORK_HANDLE& work) {
     return work ? sys_stop_timer(work->timer) : OPRT_INVALID_PARM;
 }
 
+bool tal_workqueue_delayed_is_running(const DELAYED_WORK_HANDLE& work) {
+    return work && sys_timer_is_running(work->timer) == 1;
+}
+
 int tal_workqueue_release_delayed(const DELAYED_WORK_HANDLE& work) {
     if (!work) return OPRT_INVALID_PARM;
     (void)sys_delete_timer(work->timer);       // fails when it was released before

@@ -60,6 +60,7 @@ int tal_workqueue_init_delayed(const WORKQUEUE_HANDLE& queue, WORKQ_CB work,
                                DELAYED_WORK_HANDLE& out);
 int tal_workqueue_start_delayed(const DELAYED_WORK_HANDLE& work, uint64_t ms, TIMER_TYPE_E type);
 int tal_workqueue_stop_delayed(const DELAYED_WORK_HANDLE& work);
+bool tal_workqueue_delayed_is_running(const DELAYED_WORK_HANDLE& work);  // its timer
 int tal_workqueue_release_delayed(const DELAYED_WORK_HANDLE& work);
 
 // The two queues of the core.

@@ -128,6 +128,13 @@ int wd_common_write(std::string_view key, std::string_view value) {
 int wd_common_read(std::string_view key, std::string& value) {
     return simplekv_read(key, value);
 }
+int wd_common_exist(std::string_view key, bool& exists) {
+    std::string value;
+    const int ret = simplekv_read(key, value);
+    if (ret != 0 && ret != OPRT_NOT_FOUND) return ret;
+    exists = ret == 0;
+    return 0;
+}
 int wd_common_delete(std::string_view key) {
     return simplekv_delete(key);
 }

@@ -24,7 +24,7 @@
 constexpr int KVS_WRITE_FAILED = -7;  // the disk; the stored value is as before
 constexpr int KVS_DAMAGED = -19;      // the value's bytes on disk are damaged
 constexpr int KVS_NOT_INIT = -23;     // before ws_db_init
-constexpr int KVS_FULL = -100;        // no free slot: delete keys, wd_common_rebuild
+constexpr int KVS_FULL = -100;        // all slots hold values: delete keys
 constexpr int WD_BAD_TEXT = -8;       // a typed record that is no JSON object
 constexpr int WD_BAD_MEMBER = -9;     // ... with a member of the wrong kind
 constexpr int WD_READ_FAILED = -18;   // a typed record whose key exists, unreadable
@@ -36,6 +36,7 @@ int ws_db_init(const std::string& path, const STORE_KEY* data_key = nullptr);
 
 int wd_common_write(std::string_view key, std::string_view value);
 int wd_common_read(std::string_view key, std::string& value);
+int wd_common_exist(std::string_view key, bool& exists);
 int wd_common_delete(std::string_view key);  // 0 also when there is none
 
 // The values whose keys start with `prefix`, in any case: begin with index 1,

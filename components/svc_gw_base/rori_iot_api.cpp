@@ -1,16 +1,22 @@
 #include "svc_gw_base/rori_iot_api.h"
 
+#include <atomic>
+
 #include "gw_cntl/gw_cntl.h"
+#include "gw_cntl/gw_event.h"
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
 #include "smart_frame/dp_report.h"
 #include "svc_rori_cloud/cloud_requests.h"
 #include "svc_rori_cloud/fw_upgrade.h"
 #include "svc_rori_cloud/mqc_app.h"
+#include "svc_rori_cloud/reli_http.h"
 
 namespace {
 
 constexpr uint8_t FIRMWARE_TYPE_MAX = 50;
+
+std::atomic<uint32_t> protocol_attr = 0;
 
 }  // namespace
 
@@ -57,6 +63,35 @@ int rori_iot_regist_dp_rept_cb(const SF_DP_REPT_CBS_S& hooks) {
 
 uint8_t rori_iot_get_active_stat() {
     return get_gw_active_stat();
+}
+
+int rori_gw_dev_protocol_attr_set(uint32_t bits) {
+    const uint32_t all = protocol_attr |= bits;
+    PR_DEBUG("g_gw_protocol_attr: 0x%08x", unsigned(all));
+    return OPRT_OK;
+}
+
+int rori_iot_gw_cap_report() {
+    const uint32_t attr = protocol_attr;
+    if (attr == 0) return OPRT_OK;
+    const std::string member = "\"protocolAttr\":" + std::to_string(attr);
+    if (const int ret = gw_http_report_meta_delay("protocolAttr", member); ret != OPRT_OK)
+        PR_ERR("call gw_http_report_meta_delay return %d", ret);
+    PR_DEBUG("meta buf:%s,offset:%zu", member.c_str(), member.size() + 1);
+    rori_devos_add_active_attr(member);
+    return OPRT_OK;
+}
+
+int rori_iot_set_log_bool_time(bool with_ms) {
+    return tal_log_set_ms_format(with_ms);
+}
+
+int rori_iot_gw_log_persist_trigger() {
+    PR_DEBUG("gw app log save trigger.");
+    const uint32_t none = 0;
+    const int ret = gw_event_publish(GW_EVT_LOG_PERSIST, &none);
+    if (ret != OPRT_OK) PR_ERR("ret:%d", ret);
+    return ret;
 }
 
 int rori_iot_upgrade_dev_fw(const FW_UG_S& info, GET_FILE_CB get_file, UPGRADE_NOTIFY_CB notify,

@@ -1,5 +1,5 @@
 // What any module may ask of the core: requests to the cloud, the data-point
-// model, the activation state, firmware downloads.
+// model, the activation state, abilities, firmware downloads.
 //
 // Call from any thread. Requests wait for the answer, see cloud_api.h. An empty
 // device id is the gateway itself.
@@ -40,6 +40,19 @@ std::shared_ptr<const DP_SCHEMA_S> rori_iot_get_dp_prop(std::string_view dev_id,
 int rori_iot_regist_dp_rept_cb(const SF_DP_REPT_CBS_S& hooks);
 
 uint8_t rori_iot_get_active_stat();  // GW_ACTIVE_STAT_E
+
+// --- abilities
+
+// They go along with the activation: bits are added. A service that
+// sets one after the start repeats the report itself.
+constexpr uint32_t GW_PROTOCOL_ATTR_ZIGBEE_DEV = 2;
+int rori_gw_dev_protocol_attr_set(uint32_t bits);
+int rori_iot_gw_cap_report();
+
+// --- the log
+
+int rori_iot_set_log_bool_time(bool with_ms);  // milliseconds in each line's time
+int rori_iot_gw_log_persist_trigger();         // asks the application to keep its log
 
 // --- firmware
 

@@ -4,6 +4,13 @@
 
 namespace {
 
+TEST(Json, ComparesDeepTreesInTime) {
+    std::string deep = "1";
+    for (int level = 0; level < 60; ++level) deep = R"({"a": )" + deep + "}";
+    EXPECT_TRUE(json_same(deep, " " + deep));
+    EXPECT_FALSE(json_same(deep, R"({"a":1})"));
+}
+
 TEST(Json, ReadsWhatIsThereAndNothingElse) {
     const JSON_PTR root(cJSON_Parse(R"({ "text": "a", "number": 1 })"));
     EXPECT_EQ(json_text(root), R"({"text":"a","number":1})");

@@ -148,6 +148,24 @@ TEST_P(MessageModule, UrgentComesFirstAndAFullQueueIsReported) {
     EXPECT_EQ(got, "!" + std::string(999, 'a'));
 }
 
+TEST(CommonMessages, AnUrgentOneComesFirst) {
+    std::string order;
+    std::promise<void> done;
+    uint16_t id = 0;
+    cmmod_reg_msgcb(
+        [&](MESSAGE_S& message) {
+            order += std::any_cast<char>(message.data);
+            if (order.size() == 3) done.set_value();
+            if (order.size() > 1) return;
+            cmmod_post_msg(id, 'c');
+            cmmod_post_instancy_msg(id, 'b');
+        },
+        id);
+    cmmod_post_msg(id, 'a');
+    done.get_future().wait();
+    EXPECT_EQ(order, "abc");
+}
+
 TEST(CommonMessages, PostingToNobodyIsRefused) {
     uint16_t id = 0;
     cmmod_reg_msgcb([](MESSAGE_S&) {}, id);

@@ -101,6 +101,9 @@ TEST(WsDb, ServesOnceItIsOpen) {
     EXPECT_EQ(ws_db_init(dir.path()), 0);
     EXPECT_EQ(opened, 1);
     EXPECT_EQ(wd_common_get_path(), dir.path());
+    bool exists = true;
+    EXPECT_EQ(wd_common_exist("a", exists), 0);
+    EXPECT_FALSE(exists);
 
     EXPECT_EQ(wd_common_write("a", with_nul("one")), 0);
     const std::string file = file_text(dir / "rori_user.db");
