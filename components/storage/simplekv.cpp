@@ -42,6 +42,12 @@ bool is_whole(const KV_IMAGE_S& image) {
     });
 }
 
+bool put_making_room(KV_IMAGE_S& image, std::string_view key, std::span<const uint8_t> data) {
+    if (kv_put(image, key, data)) return true;
+    kv_compact(image);
+    return kv_put(image, key, data);
+}
+
 }  // namespace
 
 int SimpleKv::open(const std::string& folder, const STORE_KEY& data_key,
@@ -66,8 +72,11 @@ int SimpleKv::load(const STORE_KEY& data_key) {
     const std::lock_guard lock(mtx_);
     const bool has_data = exists(folder_ + DATA_FILE) || exists(folder_ + BACKUP_FILE);
     const auto opens_data = [&](const STORE_KEY& key) { return is_key_of_data(key); };
-    if (load_store_key(folder_ + KEY_FILE, has_data ? &data_key : nullptr, opens_data, key_) != 0)
+    const bool takes_data_key = has_data && !is_foreign(DATA_FILE, data_key);
+    if (load_store_key(folder_ + KEY_FILE, takes_data_key ? &data_key : nullptr, opens_data,
+                       key_) != 0)
         return SIMPLEKV_CREATE_FAILED;
+    if (put_foreign_aside() != 0) return SIMPLEKV_CREATE_FAILED;
 
     KV_IMAGE_S image;
     bool changed = false;
@@ -97,6 +106,29 @@ bool SimpleKv::is_key_of_data(const STORE_KEY& key) const {
         return std::ranges::all_of(image.index.slots, fits);
     }
     return false;
+}
+
+// Whether the values in that file were encrypted with another key.
+bool SimpleKv::is_foreign(const char* name, const STORE_KEY& key) const {
+    KV_IMAGE_S image;
+    bool converted = false;
+    if (load_image(folder_ + name, image, converted) != 0 || converted) return false;
+    int votes = 0;  // now and then a value fits by chance
+    for (const MAG_REC_S& slot : image.index.slots)
+        if (slot.valid && kv_is_sound(image.bytes, slot))
+            votes += store_key_fits(key, kv_stored(image.bytes, slot)) ? -1 : 1;
+    return votes > 0;
+}
+
+// Data whose key is lost must not keep the gateway from starting anew.
+int SimpleKv::put_foreign_aside() const {
+    for (const char* name : {BACKUP_FILE, DATA_FILE}) {
+        if (!is_foreign(name, key_)) continue;
+        const std::string path = folder_ + name;
+        PR_ERR("the key of %s is lost, the file is put aside", path.c_str());
+        if (const int ret = rename_file(path, path + "_unreadable"); ret != 0) return ret;
+    }
+    return 0;
 }
 
 bool SimpleKv::is_backup_current() const {
@@ -210,7 +242,7 @@ int SimpleKv::write(std::string_view key, std::string_view value) {
 
     KV_IMAGE_S image{index_, {}};
     if (!read_areas(image)) return KVS_WRITE_FAILED;
-    if (!kv_put(image, key, data)) {
+    if (!put_making_room(image, key, data)) {
         PR_ERR("No Available Space %zu %zu!!", index_.slots.size(), KV_SLOTS_MAX);
         return KVS_FULL;
     }

@@ -5,7 +5,8 @@
 // interrupted change leaves everything as it was. Damaged values are taken
 // from the backup, a copy of the file made two minutes after a change; those
 // that are damaged there too are lost, and only they. A disk that delivers
-// nothing for a while costs nothing: the calls fail and change nothing.
+// nothing for a while costs nothing: the calls fail and change nothing. Files
+// whose key is lost get the ending "_unreadable", and the store begins empty.
 //
 // Call from any thread. A call works on the disk, and logs, with the store's
 // lock held. Modules use rori_ws_db.h, whose result codes these calls return.
@@ -50,6 +51,8 @@ private:
     SimpleKv(std::string folder, int backup_ms);
     int load(const STORE_KEY& data_key);
     bool is_key_of_data(const STORE_KEY& key) const;
+    bool is_foreign(const char* name, const STORE_KEY& key) const;
+    int put_foreign_aside() const;
     bool is_backup_current() const;
     int load_image(const std::string& path, KV_IMAGE_S& image, bool& changed) const;
     int load_best(KV_IMAGE_S& image, bool& changed) const;

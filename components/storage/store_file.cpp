@@ -193,6 +193,11 @@ int remove_file(const std::string& path) {
     return sync_folder(path);
 }
 
+int rename_file(const std::string& path, const std::string& new_path) {
+    if (fault_here() || rename(path.c_str(), new_path.c_str()) != 0) return failed("rename", path);
+    return sync_folder(new_path);
+}
+
 int make_folder(const std::string& path) {
     struct stat info {};
     if (stat(path.c_str(), &info) == 0) return 0;

@@ -74,6 +74,9 @@ int append_at(const StoreFile& file, int64_t offset, std::span<const uint8_t> by
 // Removes a file, for good when the call returns; 0 also when there is none.
 int remove_file(const std::string& path);
 
+// Gives a file another name in its folder, for good when the call returns.
+int rename_file(const std::string& path, const std::string& new_path);
+
 // Creates a folder unless it is there, for good when the call returns: a folder
 // that is lost in a power cut takes its files along. `path` has no "/" at its end.
 int make_folder(const std::string& path);

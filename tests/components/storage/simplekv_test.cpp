@@ -461,6 +461,23 @@ TEST_F(SimpleKvTest, FindsTheKeyOfItsData) {
     EXPECT_TRUE(std::filesystem::is_symlink(key_file));
 }
 
+TEST_F(SimpleKvTest, BeginsAnewWhenItsKeyIsLost) {
+    KV_PTR kv = open();
+    for (const char* key : {"a", "b", "c"}) ASSERT_EQ(kv->write(key, key), 0);
+    ASSERT_EQ(kv->backup(), 0);
+    const std::string unreadable = file_text(data);
+    put_file(key_file, "");
+    std::filesystem::remove(key_file + "_bak");
+
+    kv = open();
+    std::string value;
+    EXPECT_EQ(kv->read("a", value), OPRT_NOT_FOUND);
+    EXPECT_EQ(file_text(data + "_unreadable"), unreadable);
+    EXPECT_NE(file_text(key_file), std::string(KEY.rbegin(), KEY.rend())) << "a key of its own";
+    EXPECT_EQ(kv->write("new", "home"), 0);
+    EXPECT_EQ(values(*open()), (VALUES{{"new", "home"}}));
+}
+
 TEST_F(SimpleKvTest, MendsAValueWithoutAFreeSlot) {
     std::vector<SLOT_S> slots(512, {"k", 1, HELLO_STORED});
     for (int i = 0; i < 512; ++i) slots[i].key += std::to_string(i);
@@ -536,18 +553,22 @@ TEST_F(SimpleKvTest, KeepsToItsLimits) {
     EXPECT_EQ(values(*kv)["a"], longest);
 }
 
-TEST_F(SimpleKvTest, RebuildMakesRoomInAFullStore) {
+TEST_F(SimpleKvTest, MakesRoomWhenAllSlotsAreTaken) {
     std::vector<SLOT_S> slots;
     for (int i = 0; i < 512; ++i) slots.push_back({std::to_string(i) + "k", i % 2u, HELLO_STORED});
     put_key();
     put_file(data, kv_file(2, 2, slots));
     const KV_PTR kv = open();
-    EXPECT_EQ(kv->write("a", LONG), KVS_FULL);
     EXPECT_EQ(kv->write("b", "fits a free slot"), 0);
+    EXPECT_EQ(kv->write("a", LONG), 0);  // fits none
+    EXPECT_EQ(values(*open()), (VALUES{{"a", LONG}, {"b", "fits a free slot"}}));
+    EXPECT_EQ(kv->remove("a"), 0);
     EXPECT_EQ(kv->rebuild(), 0);
     EXPECT_EQ(std::filesystem::file_size(data), 28700u + 257 * 84);
-    EXPECT_EQ(kv->write("a", LONG), 0);
-    EXPECT_EQ(values(*open()), (VALUES{{"a", LONG}, {"b", "fits a free slot"}}));
+
+    for (SLOT_S& slot : slots) slot.valid = 1;
+    put_file(data, kv_file(2, 2, slots));
+    EXPECT_EQ(open()->write("a", "one too many"), KVS_FULL);
 }
 
 TEST_F(SimpleKvTest, AKeyThatIsThereTwiceHasOneValueOnceItIsWritten) {
