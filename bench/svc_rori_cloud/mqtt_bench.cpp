@@ -1,8 +1,7 @@
 // How long a message takes between the cloud and the gateway, through a real
 // broker on this machine and with TLS: a command from the cloud's publish to
 // its handler, a report from the call to the cloud, and a command answered by
-// a report. Beside them the same with the MQTT library alone, which lets the
-// answer wait for the broker's acknowledgement on the line.
+// a report. Beside them the same with the MQTT library alone.
 //
 // Times are given as median and 99th percentile, in microseconds.
 #include <MQTTAsync.h>
@@ -90,7 +89,7 @@ public:
         static uint32_t serial = 0;
         rori_pack_protocol_data(PROTOCOL_CMD_CLOUD, "2.3", DATA, 5, ++serial, 1, LOCAL_KEY,
                                 payload);
-        const std::string topic = std::string("smart/device/in/") + GW_ID;
+        const std::string topic = "smart/device/in/" + std::string(GW_ID);
         if (cloud_.publish(topic, payload, 1, 5000) != 0) fail("command");
     }
     static void send_report() {
@@ -127,7 +126,7 @@ private:
             return 0;
         });
         mqc_app_start();
-        cloud_.subscribe(std::string("smart/device/out/") + GW_ID, 1, [this](const auto& message) {
+        cloud_.subscribe("smart/device/out/" + std::string(GW_ID), 1, [this](const auto& message) {
             std::string json;
             rori_parse_protocol_data(PROTOCOL_CMD_CLOUD, "2.3", message.payload, LOCAL_KEY, json);
             const JSON_PTR root(cJSON_Parse(json.c_str()));
@@ -171,6 +170,7 @@ public:
         options.onSuccess = on_done;
         if (MQTTAsync_connect(handle_, &options) != MQTTASYNC_SUCCESS) fail("connect");
         ready_.pass();
+        mqtt_send_at_once(line().url());
         MQTTAsync_responseOptions response = MQTTAsync_responseOptions_initializer;
         response.context = this;
         response.onSuccess = on_done;

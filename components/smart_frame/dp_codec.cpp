@@ -6,6 +6,7 @@
 
 #include "runtime/bytes.h"
 #include "runtime/tal_log.h"
+#include "runtime/uni_text.h"
 #include "smart_frame/dp_json.h"
 
 namespace {
@@ -193,7 +194,8 @@ int write_value(const DP_SPEC_S& spec, const cJSON* json, char* at) {
 int write_string(const DP_SPEC_S& spec, const cJSON* json, char* at) {
     const size_t length = cJSON_IsString(json) ? strlen(json->valuestring) : SIZE_MAX;
     if (length > spec.size) {
-        PR_ERR("ctrl str len err %s,%u", cJSON_IsString(json) ? json->valuestring : "NULL",
+        PR_ERR("ctrl str len err %s,%u",
+               uni_printable(cJSON_IsString(json) ? json->valuestring : "NULL").c_str(),
                unsigned(spec.size));
         return OPRT_INVALID_PARM;
     }
@@ -209,7 +211,7 @@ int write_enum(const DP_SPEC_S& spec, const cJSON* json, char* at) {
     const std::string_view name = cJSON_IsString(json) ? json->valuestring : "";
     const auto found = std::ranges::find(spec.names, name);
     if (!cJSON_IsString(json) || found == spec.names.end()) {
-        PR_ERR("enum value invaild :%zu, %.*s", spec.names.size(), int(name.size()), name.data());
+        PR_ERR("enum value invaild :%zu, %s", spec.names.size(), uni_printable(name).c_str());
         return OPRT_INVALID_PARM;
     }
     put_word(uint32_t(found - spec.names.begin()), at);

@@ -9,6 +9,7 @@
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"
+#include "runtime/uni_text.h"
 #include "runtime/uni_time.h"
 #include "runtime/workq.h"
 #include "smart_frame/dp_reliable.h"
@@ -125,7 +126,7 @@ void sort_out(COMMAND_S& cmd, cJSON* dps) {
             continue;
         }
         if (!is_done && dp) cmd.asked.set(dpid);
-        if (!is_done && !dp) PR_ERR("DP ID %s Invalid", item->string);
+        if (!is_done && !dp) PR_ERR("DP ID %s Invalid", uni_printable(item->string).c_str());
         cJSON_Delete(cJSON_DetachItemViaPointer(dps, item));
     }
 }
@@ -357,7 +358,7 @@ int sf_handle_dp_query(DP_CMD_TYPE_E source, const cJSON* dev_ids, const cJSON* 
     const auto gw = get_gw_cntl();
     SF_DP_QUERY_S query = {.cmd_tp = source, .cid = {}, .dpid = dpids_of(dpids)};
     const auto ask = [&](const char* dev_id) {
-        PR_DEBUG("query cid:%s", dev_id);
+        PR_DEBUG("query cid:%s", uni_printable(dev_id).c_str());
         query.cid = dev_id;
         if (gw->cbs.dp_query_cb) gw->cbs.dp_query_cb(query);
     };
@@ -383,7 +384,7 @@ int sf_dp_cmd_is_current(const cJSON* cmd) {
     }
     const auto dev = get_dev_cntl(gw_is_self_dev_id(cid) ? "" : cid);
     if (!dev) {
-        PR_ERR("no find dev:%s", cid);
+        PR_ERR("no find dev:%s", uni_printable(cid).c_str());
         return 0;
     }
     const cJSON* dps = cJSON_GetObjectItem(cmd, "dps");
@@ -395,7 +396,7 @@ int sf_dp_cmd_is_current(const cJSON* cmd) {
     const uint8_t dpid = dp_id_parse(json->string);
     const DP_CNTL_S* dp = dpid ? dev->find(dpid) : nullptr;
     if (!dp) {
-        PR_ERR("no find dp:%s.", json->string);
+        PR_ERR("no find dp:%s.", uni_printable(json->string).c_str());
         return 0;
     }
     OBJ_DP_S value;

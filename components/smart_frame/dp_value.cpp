@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "runtime/tal_log.h"
+#include "runtime/uni_text.h"
 #include "smart_frame/dp_json.h"
 
 namespace {
@@ -56,7 +57,7 @@ int from_string(const DP_SCHEMA_S&, const cJSON* json, OBJ_DP_VALUE_S& out) {
 int from_enum(const DP_SCHEMA_S& dp, const cJSON* json, OBJ_DP_VALUE_S& out) {
     const auto name = std::ranges::find(dp.names, std::string_view(json->valuestring));
     if (name == dp.names.end()) {
-        PR_ERR("dp enum value[%s] invalid", json->valuestring);
+        PR_ERR("dp enum value[%s] invalid", uni_printable(json->valuestring).c_str());
         return OPRT_INVALID_PARM;
     }
     out.dp_enum = uint32_t(name - dp.names.begin());
@@ -130,7 +131,7 @@ bool check_value(const DP_SCHEMA_S& dp, const OBJ_DP_VALUE_S& value) {
 
 bool check_string(const DP_SCHEMA_S& dp, const OBJ_DP_VALUE_S& value) {
     if (int64_t(value.dp_str.size()) <= dp.max_len) return true;
-    PR_ERR("str check err %s %d", value.dp_str.c_str(), int(dp.max_len));
+    PR_ERR("str check err %s %d", uni_printable(value.dp_str).c_str(), int(dp.max_len));
     return false;
 }
 

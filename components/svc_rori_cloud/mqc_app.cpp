@@ -14,6 +14,8 @@
 #include "runtime/event_bus.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_random.h"
+#include "runtime/uni_text.h"
+#include "runtime/uni_time.h"
 #include "runtime/workq.h"
 #include "svc_rori_cloud/cloud_api.h"
 #include "svc_rori_cloud/cloud_cipher.h"
@@ -41,6 +43,7 @@ constexpr std::array REQUEST_PROTOCOLS = {PRO_CMD_REQUEST, PRO_NG_REQUEST, PRO_E
 constexpr std::string_view LAN_VERSION = "3.5";
 constexpr size_t HANDLER_MAX = 40;
 constexpr int OPRT_REPLAYED = -5888;
+constexpr int MESSAGE_AGE_MAX_S = 300;
 constexpr uint32_t DEFAULT_TIMEOUT_S = 6;
 constexpr int URL_AFTER_FAILURES = 5;
 constexpr uint32_t HEALTH_THRESHOLD = 2;
@@ -85,7 +88,7 @@ int run_request(uint32_t protocol, cJSON* message) {
         if (it != st.requests.end()) run = it->second;
     }
     if (run) return run(data);  // may take long, and may register others
-    PR_WARN("undefined app mqtt protocol:%u, name:%s", protocol, name.c_str());
+    PR_WARN("undefined app mqtt protocol:%u, name:%s", protocol, uni_printable(name).c_str());
     return OPRT_NOT_FOUND;
 }
 
@@ -108,6 +111,14 @@ void dispatch(cJSON* message) {
     }
 }
 
+// The window of serials is empty after a restart. Then only its sealed time tells
+// a recorded command from a new one.
+bool is_stale(const cJSON* message) {
+    const cJSON* sent = cJSON_GetObjectItem(message, "t");
+    return uni_time_check_time_sync() == 0 && cJSON_IsNumber(sent) &&
+           sent->valuedouble + MESSAGE_AGE_MAX_S < uni_time_get_posix();
+}
+
 void receive(const MQTT_MESSAGE_S& message) {
     if (message.retained) return;  // a command of long ago
     if (get_gw_cntl()->ext_stat == GW_EXT_UPGRADE && !rori_devos_get_upgrade_cmd_allow()) {
@@ -120,10 +131,12 @@ void receive(const MQTT_MESSAGE_S& message) {
         return;
     }
     const JSON_PTR root(cJSON_ParseWithLength(json.data(), json.size()));
-    if (root)
-        dispatch(root.get());
-    else
+    if (!root)
         PR_ERR("mqtt message is no json");
+    else if (is_stale(root.get()))
+        PR_ERR("mqtt message refused:%d, it is too old", OPRT_REPLAYED);
+    else
+        dispatch(root.get());
 }
 
 // --- the session

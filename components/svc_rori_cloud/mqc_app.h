@@ -39,7 +39,8 @@ void mqc_app_reg_permit_conn_cb(std::function<int()> permit);
 // --- receiving
 
 // Gets the whole message {"protocol","t","data"}. It may detach members; a
-// handler that is registered later then misses them.
+// handler that is registered later then misses them. A message that was here
+// before reaches nobody, nor does one that is older than 5 minutes.
 using MQC_PROTOCOL_CB = std::function<int(cJSON* message)>;
 int iot_mqc_app_register_cb(uint32_t protocol, MQC_PROTOCOL_CB handler);  // -2: 40 are there
 inline int rori_iot_clock_update_mqtt_register(MQC_PROTOCOL_CB handler) {

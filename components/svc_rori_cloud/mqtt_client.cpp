@@ -35,6 +35,8 @@ constexpr int FLUSH_MS = 1'000;  // for open publishes before a session is close
 
 constexpr int OPEN_MAX = 1'000;
 constexpr int WAITING_MAX = 1'000;  // received messages
+constexpr int WAITING_BYTES_MAX = 4 << 20;
+constexpr int MESSAGE_BYTES_MAX = 256 << 10;
 // Room for those messages, and for each publish that ends, and to spare: the
 // client's own jobs must never find the queue full.
 constexpr uint16_t QUEUE_SIZE = 2'000;
@@ -81,10 +83,12 @@ bool topic_fits(std::string_view filter, std::string_view topic) {
     }
 }
 
+}  // namespace
+
 // Small messages shall leave at once: a report that follows the acknowledgement
 // of its command would wait 40 ms for the broker's answer to that. The library
 // neither cares nor shows its socket, so it is found by the port of its peer.
-void send_at_once(const std::string& url) {
+void mqtt_send_at_once(const std::string& url) {
     const int port = atoi(url.substr(url.rfind(':') + 1).c_str());
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd", error)) {
@@ -101,8 +105,6 @@ void send_at_once(const std::string& url) {
             (void)setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);  // works without
     }
 }
-
-}  // namespace
 
 // Members without a comment belong to the queue's thread. The library's threads
 // and the callers hand it jobs.
@@ -124,6 +126,7 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
     std::atomic<bool> bad_cert = false;  // the present connect met one
     std::atomic<int> open = 0;           // publishes whose callback has not run
     std::atomic<int> waiting = 0;        // received messages in the queue
+    std::atomic<int> waiting_bytes = 0;  // their payloads
     std::atomic<int> lost_messages = 0;  // that found it full, not told yet
 
     std::mutex mtx;               // guards the next two
@@ -209,10 +212,7 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
     // as many as were kept, and they would take room without end.
     static int on_message(void* context, char* topic, int topic_size, MQTTAsync_message* from) {
         const auto self = static_cast<CONTEXT_S*>(context)->client.lock();
-        if (self && self->waiting >= WAITING_MAX) {
-            self->lost_messages++;
-        } else if (self) {
-            self->waiting++;
+        if (self && self->takes(from->payloadlen)) {
             const size_t size = topic_size > 0 ? static_cast<size_t>(topic_size) : strlen(topic);
             self->post(
                 [self, message = MQTT_MESSAGE_S{std::string(topic, size),
@@ -223,6 +223,21 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
         MQTTAsync_freeMessage(&from);
         MQTTAsync_free(topic);
         return 1;
+    }
+
+    // Counts a message as waiting, if there is room for it.
+    bool takes(int size_bytes) {
+        if (size_bytes > MESSAGE_BYTES_MAX) {
+            PR_ERR("%s: a message of %d bytes is dropped", name.c_str(), size_bytes);
+            return false;
+        }
+        if (waiting >= WAITING_MAX || waiting_bytes + size_bytes > WAITING_BYTES_MAX) {
+            lost_messages++;
+            return false;
+        }
+        waiting++;
+        waiting_bytes += size_bytes;
+        return true;
     }
 
     // --- the queue's thread
@@ -373,7 +388,7 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
     void connected() {
         if (link != LINK_E::connecting) return;
         ask(LINK_E::subscribing);
-        send_at_once(url);
+        mqtt_send_at_once(url);
         std::vector<std::string> topics;
         std::vector<int> qos;
         {
@@ -476,6 +491,7 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
 
     void receive(const MQTT_MESSAGE_S& message) {
         waiting--;
+        waiting_bytes -= static_cast<int>(message.payload.size());
         if (const int count = lost_messages.exchange(0))
             PR_ERR("%s: too many messages, %d lost", name.c_str(), count);
         MQTT_MESSAGE_CB receiver;

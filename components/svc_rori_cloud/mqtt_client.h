@@ -21,7 +21,8 @@
 //
 // Callbacks run one at a time on the client's queue `name`, except the ends of
 // publishes: those run on `name`_ack, so that a callback may wait for them.
-// Up to 1000 received messages wait for their callback; more are lost.
+// Up to 1000 received messages and 4 MiB wait for their callback; more are lost,
+// as is any message above 256 KiB.
 #pragma once
 
 #include <cstdint>
@@ -62,6 +63,10 @@ using MQTT_LOGIN_CB = std::function<bool(MQTT_LOGIN_S& login)>;
 using MQTT_STATE_CB = std::function<void(MQTT_STATE_E state, int failures)>;
 using MQTT_MESSAGE_CB = std::function<void(const MQTT_MESSAGE_S& message)>;
 using MQTT_DONE_CB = std::function<void(int result)>;
+
+// Lets small messages leave at once on this process's connections to that broker.
+// The client does it for itself.
+void mqtt_send_at_once(const std::string& url);
 
 class MqttClient final {
 public:

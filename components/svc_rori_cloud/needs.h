@@ -6,11 +6,15 @@
 #include <functional>
 #include <optional>
 #include <string>
+#include <string_view>
 
 // --- data points (smart_frame)
 
 // The next message serial. Callable from any thread, also with locks held.
 uint32_t sf_get_serial_no();
+
+// 0 when the engine can work with this schema.
+int gw_device_schema_check(std::string_view schema);
 
 // --- device OS (svc_devos)
 

@@ -13,6 +13,7 @@
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "runtime/tal_os.h"
+#include "runtime/workq.h"
 #include "svc_rori_cloud/cloud_requests.h"
 #include "svc_rori_cloud/mqc_app.h"
 
@@ -26,6 +27,8 @@ constexpr int64_t RETRY_PAUSE_MS = 10'000;
 constexpr int64_t LATE_RETRY_PAUSE_MS = 60'000;
 constexpr uint32_t LATE_RETRY_FROM = 4;  // failures
 constexpr uint32_t META_ATTEMPTS = 5;
+constexpr size_t JOB_BYTES = 512;  // a job with a few ids in its callback
+constexpr size_t WAITING_BYTES_MAX = 1 << 20;
 constexpr uint32_t STACK_SIZE = 64 << 10;
 
 constexpr std::string_view CAPABILITY = "gwCapability";
@@ -36,6 +39,7 @@ struct JOB_S {
     int64_t ready_ms = 0;
     bool is_meta = false;  // sends `metas`; at most one waits
     uint32_t attempts = 0;
+    size_t size_bytes = JOB_BYTES;
 };
 
 struct META_S {
@@ -59,6 +63,17 @@ struct STATE_S {
 STATE_S& state() {
     static auto* st = new STATE_S;
     return *st;
+}
+
+int add_job(JOB_S&& job) {
+    STATE_S& st = state();
+    const std::lock_guard lock(st.mtx);
+    if (!st.started) return OPRT_INVALID_PARM;
+    size_t bytes = job.size_bytes;
+    for (const JOB_S& waiting : st.jobs) bytes += waiting.size_bytes;
+    if (bytes > WAITING_BYTES_MAX) return OPRT_QUEUE_FULL;
+    st.jobs.push_back(std::move(job));
+    return OPRT_OK;
 }
 
 // --- meta items
@@ -210,24 +225,19 @@ int gw_reli_http_report_init() {
     return tal_thread_create_and_start(thread, {}, {}, run, {STACK_SIZE, 1, "reli_http"});
 }
 
-int gw_reli_http_report_data(RELI_HTTP_SEND_CB send, uint32_t max_attempts) {
+int gw_reli_http_report_data(RELI_HTTP_SEND_CB send, uint32_t max_attempts, size_t data_bytes) {
     if (!send) {
         PR_ERR("param is invalid.");
         return OPRT_INVALID_PARM;
     }
-    STATE_S& st = state();
-    bool started = false;
-    {
-        const std::lock_guard lock(st.mtx);
-        started = st.started;
-        if (started)
-            st.jobs.push_back({std::move(send), max_attempts, plat_now_ms() + FIRST_DELAY_MS});
-    }
-    if (!started) {
-        PR_ERR("mod is not init.");
-        return OPRT_INVALID_PARM;
-    }
-    st.changed.notify_all();
+    const int ret = add_job({.send = std::move(send),
+                             .max_attempts = max_attempts,
+                             .ready_ms = plat_now_ms() + FIRST_DELAY_MS,
+                             .size_bytes = JOB_BYTES + data_bytes});
+    if (ret == OPRT_INVALID_PARM) PR_ERR("mod is not init.");
+    if (ret == OPRT_QUEUE_FULL) PR_ERR("reliable report dropped, too many wait");
+    if (ret != OPRT_OK) return ret;
+    state().changed.notify_all();
     return OPRT_OK;
 }
 

@@ -5,6 +5,7 @@
 // MQTT session is up. Nothing survives a restart. Call from any thread.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <string_view>
@@ -12,9 +13,11 @@
 int gw_reli_http_report_init();
 
 // `attempt` counts from 1; not 0 is a failure. A failed one goes to the end of
-// the queue until its tries are used up. The data lives in the callback.
+// the queue until its tries are used up. The data lives in the callback;
+// `data_bytes` says how much, where it is more than a few ids. -2 before the init,
+// OPRT_QUEUE_FULL when reports of 1 MiB wait.
 using RELI_HTTP_SEND_CB = std::function<int(uint32_t attempt)>;
-int gw_reli_http_report_data(RELI_HTTP_SEND_CB send, uint32_t max_attempts);  // -2 before the init
+int gw_reli_http_report_data(RELI_HTTP_SEND_CB send, uint32_t max_attempts, size_t data_bytes = 0);
 
 // One entry for each name, the last text counts. `json` is an object or its
 // members, also with backslashes before the quotes. -2 before the init or for

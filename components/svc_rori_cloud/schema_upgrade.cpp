@@ -12,6 +12,7 @@
 #include "runtime/uni_random.h"
 #include "runtime/workq.h"
 #include "svc_rori_cloud/cloud_api.h"
+#include "svc_rori_cloud/needs.h"
 
 namespace {
 
@@ -47,12 +48,6 @@ void add(const JSON_PTR& object, const char* member, std::string_view value) {
 
 // --- the gateway's own schema
 
-bool is_same_json(const std::string& a, const std::string& b) {
-    const JSON_PTR left(cJSON_Parse(a.c_str()));
-    const JSON_PTR right(cJSON_Parse(b.c_str()));
-    return cJSON_Compare(left.get(), right.get(), true);
-}
-
 bool is_schema(const std::string& schema) {
     const JSON_PTR tree(cJSON_Parse(schema.c_str()));
     return cJSON_IsArray(tree.get()) && cJSON_GetArraySize(tree.get()) > 0;
@@ -83,8 +78,9 @@ int take_own_schema(const std::string& dev_id, const std::string& old_id, const 
     // The activation brings a schema without its version.
     std::string stored;
     const bool is_new =
-        id != old_id || wd_gw_schema_read(id, stored) != OPRT_OK || !is_same_json(stored, schema);
-    int ret = is_new ? keep_schema(id, schema) : OPRT_OK;
+        id != old_id || wd_gw_schema_read(id, stored) != OPRT_OK || !json_same(stored, schema);
+    int ret = gw_device_schema_check(schema);
+    if (ret == OPRT_OK && is_new) ret = keep_schema(id, schema);
     if (ret != OPRT_OK) return ret;
     if (is_new) got_new = true;
     ret = rori_svc_upgrade_http_schema_update(id, version, std::vector{dev_id});

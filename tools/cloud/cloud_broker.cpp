@@ -103,6 +103,7 @@ void write_config(const std::string& dir, const std::string& address, uint16_t p
                                         << "password_file " << dir << "/broker.logins\n"
                                         << "acl_file " << dir << "/broker.acl\n"
                                         << "allow_anonymous false\n"
+                                        << "max_packet_size 1048576\n"
                                         << "persistence false\n"
                                         << "set_tcp_nodelay true\n"
                                         << "log_dest stderr\n"

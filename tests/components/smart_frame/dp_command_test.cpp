@@ -8,6 +8,7 @@
 #include "eventually.h"
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/sw_timer.h"
+#include "runtime/tal_log.h"
 #include "smart_frame/dp_reliable.h"
 #include "smart_frame/dp_report.h"
 
@@ -151,6 +152,14 @@ TEST_F(DpCommand, KnowsTheGatewayByAllItsNames) {
         world().commands.clear();
     }
     EXPECT_EQ(repeated(*get_gw_dev_cntl()), "");
+}
+
+TEST_F(DpCommand, ANameForgesNoLogLine) {
+    static std::string log;
+    tal_log_create_manage_and_init(LOG_LEVEL_ERR, 1024, tkl_log_output);
+    tal_log_add_output_term("test", [](const auto& line) { log += line; });
+    world_command(DP_CMD_LAN, R"({"dps":{"x\nforged":true}})");
+    EXPECT_THAT(log, testing::HasSubstr(R"(x\x0aforged)"));
 }
 
 TEST_F(DpCommand, EchoesAGroupCommand) {

@@ -233,6 +233,14 @@ TEST_F(DpReport, ConfirmsOnlyTheValueThatWasSent) {
     report({number(2, 4)});
     world_ack(-1);
     EXPECT_EQ(stat(2), PV_LOCAL);
+
+    report({number(2, 5)});
+    report({number(2, 6)});
+    const auto ends = std::exchange(world().open, {});
+    ASSERT_THAT(ends, SizeIs(2));
+    ends[0](0);
+    ends[1](-1);
+    EXPECT_EQ(stat(2), PV_LOCAL);
 }
 
 TEST_F(DpReport, ShowsHooksTheWholeReport) {

@@ -110,7 +110,7 @@ std::vector<SF_DP_QUERY_S> wait_queries() {
 
 }  // namespace
 
-int gw_reli_http_report_data(RELI_HTTP_SEND_CB send, uint32_t max_attempts) {
+int gw_reli_http_report_data(RELI_HTTP_SEND_CB send, uint32_t max_attempts, size_t) {
     EXPECT_EQ(max_attempts, 3u);
     const std::lock_guard lock(queue.mtx);
     queue.jobs.push_back(std::move(send));

@@ -216,6 +216,21 @@ TEST_F(MqttClientTest, ComesBackFromADeadNetwork) {
 }
 
 // Messages that come while a receiver is busy must not hold up all later ones.
+TEST_F(MqttClientTest, DropsAHugeMessage) {
+    const std::string out = std::string("smart/device/out/") + TEST_UUID;
+    Counter huge, small;
+    MqttClient client("test", login(), count());
+    client.subscribe(std::string("smart/mb/in/") + TEST_UUID, 1, [&](const MQTT_MESSAGE_S& copy) {
+        (copy.payload == "small" ? small : huge).add();
+    });
+    client.start();
+    ASSERT_TRUE(seen(MQTT_STATE_E::UP).wait(1));
+    ASSERT_EQ(client.publish(out, std::string(257 << 10, 'x'), 1, 10'000), 0);
+    ASSERT_EQ(client.publish(out, "small", 1, 10'000), 0);
+    ASSERT_TRUE(small.wait(1));
+    EXPECT_EQ(huge.count(), 0);
+}
+
 TEST_F(MqttClientTest, IsInTimeAgainAfterAFlood) {
     const std::string out = std::string("smart/device/out/") + TEST_UUID;
     const std::string in = std::string("smart/mb/in/") + TEST_UUID;  // where the cloud copies it

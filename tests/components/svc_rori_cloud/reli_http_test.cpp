@@ -91,6 +91,15 @@ TEST(ReliHttp, RefusesBeforeItsInit) {
     EXPECT_EQ(gw_http_report_meta("a", R"({"a":)"), -2);
 }
 
+TEST(ReliHttp, DoesNotGrowWithoutEndWhileTheCloudIsAway) {
+    online = 0;
+    ASSERT_EQ(gw_reli_http_report_init(), 0);
+    const auto send = [](uint32_t) { return 0; };
+    EXPECT_EQ(gw_reli_http_report_data(send, 1, 600'000), 0);
+    EXPECT_EQ(gw_reli_http_report_data(send, 1, 600'000), -24);
+    EXPECT_EQ(gw_reli_http_report_data(send, 1), 0);
+}
+
 TEST(ReliHttp, RepeatsBehindTheOthersUntilTheTriesAreUsedUp) {
     ASSERT_EQ(gw_reli_http_report_init(), 0);
     ASSERT_EQ(gw_reli_http_report_data(

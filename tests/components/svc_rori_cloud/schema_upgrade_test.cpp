@@ -19,7 +19,7 @@ namespace {
 
 constexpr int64_t STEP_MS = 10'000;
 constexpr int64_t HOUR_MS = 3'600'000;
-constexpr const char* SCHEMA = R"([{"id":1,"mode":"rw"}])";
+constexpr const char* SCHEMA = R"([{"id":1,"mode":"rw","type":"raw"}])";
 
 std::atomic<int64_t> now_ms = 1;
 std::atomic<const char*> newest = "{}";  // what the cloud answers
@@ -140,7 +140,8 @@ TEST_F(SchemaUpgrade, KeepsTheGatewaysOwnSchema) {
     std::string stored;
 
     // The one of the activation has no version yet. That makes it no new one.
-    newest = R"({"schemaId":"s1","version":"v1","schema":"[{ \"id\":1, \"mode\":\"rw\"}]"})";
+    newest =
+        R"({"schemaId":"s1","version":"v1","schema":"[{ \"id\":1, \"mode\":\"rw\", \"type\":\"raw\"}]"})";
     ASSERT_EQ(rori_svc_schema_upgrade_start(""), 0);
     EXPECT_EQ(next_step(), get);
     EXPECT_EQ(next_call(), update);
@@ -150,20 +151,26 @@ TEST_F(SchemaUpgrade, KeepsTheGatewaysOwnSchema) {
     EXPECT_EQ(next_step(), get);
     EXPECT_EQ(next_call(100), "");  // known by now
 
-    newest = R"({"schemaId":"s1","version":"v2","schema":"cut [{"})";
-    ASSERT_EQ(rori_svc_schema_upgrade_start(""), 0);
-    EXPECT_EQ(next_step(), get);
-    EXPECT_EQ(next_call(100), "");
-    EXPECT_EQ(wd_gw_schema_read("s1", stored), 0);
-    EXPECT_EQ(stored, SCHEMA);
+    for (const char* bad :
+         {R"({"schemaId":"s1","version":"v2","schema":"cut [{"})",
+          R"({"schemaId":"s1","version":"v2","schema":)"
+          R"("[{\"id\":1,\"mode\":\"rw\",\"property\":{\"type\":\"date\"}}]"})"}) {
+        newest = bad;
+        ASSERT_EQ(rori_svc_schema_upgrade_start(""), 0);
+        EXPECT_EQ(next_step(), get);
+        EXPECT_EQ(next_call(100), "");
+        EXPECT_EQ(wd_gw_schema_read("s1", stored), 0);
+        EXPECT_EQ(stored, SCHEMA);
+    }
 
-    newest = R"({"schemaId":"s2","version":"v1","schema":"[{\"id\":2}]"})";
+    newest =
+        R"({"schemaId":"s2","version":"v1","schema":"[{\"id\":2,\"mode\":\"ro\",\"type\":\"raw\"}]"})";
     ASSERT_EQ(rori_svc_schema_upgrade_start(""), 0);
     EXPECT_EQ(next_step(), get);
     EXPECT_EQ(next_call(), update);
     EXPECT_EQ(next_call(), "event");
     EXPECT_EQ(wd_gw_schema_read("s2", stored), 0);
-    EXPECT_EQ(stored, R"([{"id":2}])");
+    EXPECT_EQ(stored, R"([{"id":2,"mode":"ro","type":"raw"}])");
     EXPECT_EQ(get_gw_cntl()->gw_if.s_id, "s2");
 }
 
