@@ -47,8 +47,9 @@ int parse(const cJSON* json, ANSWER_S& out) {
     }
     const bool whole = read_text(json, "secKey", KEY_MAX, out.key) && !out.key.empty() &&
                        read_text(json, "localKey", KEY_MAX, out.local_key) &&
-                       !out.local_key.empty() && read_text(json, "devId", DEV_ID_LEN, out.id) &&
-                       !out.id.empty() && read_text(json, "schemaId", SCHEMA_ID_MAX, out.schema_id);
+                       out.local_key.size() == KEY_MAX &&
+                       read_text(json, "devId", DEV_ID_LEN, out.id) && !out.id.empty() &&
+                       read_text(json, "schemaId", SCHEMA_ID_MAX, out.schema_id);
     if (!whole) return OPRT_INVALID_PARM;
     // A schema that the gateway has already may be left out.
     if (!read_text(json, "schema", std::string::npos, out.schema) && !out.schema_id.empty() &&

@@ -1,6 +1,7 @@
 #include "svc_devos/timer_task.h"
 
 #include <algorithm>
+#include <atomic>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -47,6 +48,7 @@ struct STATE_S {
     // Held from copying the set to the end of its write, so that no older set
     // overwrites a newer one. Taken before `mtx`.
     std::mutex store_mtx;
+    std::atomic<bool> unsaved = false;  // the last write failed; each tick tries again
 
     std::mutex mtx;  // guards everything below
     bool started = false;
@@ -80,6 +82,7 @@ void save(STATE_S& st) {
             set = st.set;
         }
         ret = wd_common_write(STORE_KEY_NAME, with_nul(timer_set_print(set)));
+        st.unsaved = ret != 0;
     }
     if (ret != 0) PR_ERR("write err:%d", ret);
     log_timers(set.timers, "save");
@@ -355,6 +358,7 @@ void tick() {
     const bool wants_sync = count_tick(st);
     if (wants_sync && get_gw_nw_stat() == NET_CLOUD) sync_with_cloud(st);
     run_due(st);
+    if (st.unsaved) save(st);
 }
 
 int start_ticks() {

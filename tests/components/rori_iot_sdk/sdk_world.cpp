@@ -237,7 +237,7 @@ int iot_httpc_download_file(std::string_view, size_t, const HTTPS_BLOCK_CB&, int
 }
 
 NOTES(gw_reli_http_report_init)
-int gw_reli_http_report_data(RELI_HTTP_SEND_CB, uint32_t) {
+int gw_reli_http_report_data(RELI_HTTP_SEND_CB, uint32_t, size_t) {
     return 0;
 }
 int gw_http_report_meta(std::string_view, std::string_view) {

@@ -51,6 +51,15 @@ void lose_description() {
     ASSERT_EQ(wd_common_delete("gw_di"), 0);
 }
 
+// The cloud will answer with another id than the one that is left.
+void lose_keys_of_old_id() {
+    go_online();
+    GW_DI di = get_gw_cntl()->gw_if;
+    di.id = "id0";
+    ASSERT_EQ(wd_gw_desc_if_write(di), 0);
+    ASSERT_EQ(wd_common_delete("gw_ai"), 0);
+}
+
 // Everything belongs to one activation.
 void expect_whole() {
     EXPECT_EQ(rori_svc_devos_get_state(), DEVOS_STATE_ACTIVE);
@@ -58,7 +67,7 @@ void expect_whole() {
     ASSERT_EQ(gw->gw_if.id.substr(0, 2), "id");
     const std::string name = gw->gw_if.id.substr(2);
     EXPECT_EQ(gw->gw_ai.key, "sec" + name);
-    EXPECT_EQ(gw->gw_ai.lckey, "loc" + name);
+    EXPECT_EQ(gw->gw_ai.lckey, local_key(name));
     EXPECT_EQ(gw->gw_if.s_id, "schema" + name);
     EXPECT_TRUE(get_gw_dev_cntl());
 }
@@ -173,6 +182,7 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(WORK_S{"FirstStart", {}, {}, "product1", "1.0.0", 0},
                     WORK_S{"Activation", [] {}, go_online, "product1", "1.0.0", 2},
                     WORK_S{"Restore", lose_description, {}, "product1", "1.0.0", 2},
+                    WORK_S{"RestoreUnderANewId", lose_keys_of_old_id, {}, "product1", "1.0.0", 2},
                     WORK_S{"NewKeys", go_online, {}, "product2", "1.0.1", 2},
                     WORK_S{"OtherProduct", go_online, {}, "product2", "1.0.0", 0},
                     WORK_S{"Reset", go_online, [] { (void)gw_unregister({}); }, "product1", "1.0.0",

@@ -61,9 +61,13 @@ int count_notes(const std::string& what) {
     return static_cast<int>(std::ranges::count(notes().list, what));
 }
 
+std::string local_key(const std::string& name) {
+    return ("loc" + name + std::string(16, '_')).substr(0, 16);
+}
+
 std::string activation_answer(const std::string& name) {
-    return R"({"devId":"id)" + name + R"(","secKey":"sec)" + name + R"(","localKey":"loc)" + name +
-           R"(","schemaId":"schema)" + name +
+    return R"({"devId":"id)" + name + R"(","secKey":"sec)" + name + R"(","localKey":")" +
+           local_key(name) + R"(","schemaId":"schema)" + name +
            R"(","schema":"[]","stdTimeZone":"+01:00","dstIntervals":[[1711846800,1729990800]]})";
 }
 

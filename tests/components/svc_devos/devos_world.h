@@ -38,6 +38,7 @@ int count_notes(const std::string& what);
 
 // The cloud's answer to an activation, with a schema of its own for each name.
 std::string activation_answer(const std::string& name);
+std::string local_key(const std::string& name);  // in that answer
 int answer_with(const std::string& json, JSON_PTR& result);
 
 // A message of the cloud's broker, or a request of its protocol 22, to the

@@ -45,6 +45,8 @@ TEST(Activation, TellsHowItEnded) {
     long_id.replace(long_id.find("id1"), 3, "an_id_of_more_than_25_characters");
     std::string own_record = good;
     own_record.replace(own_record.find("schema1"), 7, "gw_bi");
+    std::string short_key = good;
+    short_key.replace(short_key.find(local_key("1")), 16, "short");
     const CASE_S cases[] = {
         {"bound", "AYabcdefghprod", 0, good, 1, "result 1", 2},
         {"no environment", "AYabcdefgh", 0, good, 1, "result 1", 2},
@@ -54,6 +56,7 @@ TEST(Activation, TellsHowItEnded) {
         {"bound to another", "AYabcdefgh", OPRT_API_ALREADY_BIND, "", 1, "result 4", 6},
         {"no answer", "AYabcdefgh", 0, "null", 1, "result 4", 2},
         {"no key", "AYabcdefgh", 0, without("secKey"), 1, "result 4", 2},
+        {"short local key", "AYabcdefgh", 0, short_key, 1, "result 4", 2},
         {"no schema", "AYabcdefgh", 0, without("schema"), 1, "result 4", 2},
         {"no time zone", "AYabcdefgh", 0, without("stdTimeZone"), 1, "result 1", 2},
         {"long id", "AYabcdefgh", 0, long_id, 1, "result 4", 2},

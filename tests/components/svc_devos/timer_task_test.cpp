@@ -167,6 +167,15 @@ int log_seq_add_num_flush(std::string_view, uint8_t, uint8_t, int64_t) {
     return 0;
 }
 
+TEST_F(TimerTask, RepeatsASaveThatFailed) {
+    start(WORKDAYS, 1);
+    store_fault_set(1, STORE_FAULT_E::fail);
+    rori_svc_timer_task_reset();
+    ASSERT_THAT(stored(), HasSubstr("work"));
+    pass_ticks(1);
+    EXPECT_THAT(stored(), testing::Not(HasSubstr("work")));
+}
+
 TEST_F(TimerTask, RunsAtTheLocalTimeOfItsDay) {
     start(
         std::string(WORKDAYS) +
