@@ -18,6 +18,9 @@
 // 1 bool, 2 value, 3 text, 4 enum, 5 bitmap) and its bytes, most significant first.
 constexpr uint16_t RADIO_DP_CLUSTER = 0xEF00;
 
+// The devices' maker code, and the type of the images that they take.
+constexpr uint16_t RADIO_MAKER_CODE = 0x1002, RADIO_IMAGE_TYPE = 0x1602;
+
 struct RADIO_ATTR_S {
     uint16_t cluster = 0;
     uint16_t id = 0;
@@ -67,3 +70,4 @@ std::optional<RADIO_DEVICE_S> radio_kind(std::string_view kind);  // a copy, to 
 
 // The row with all clusters and attributes that go without saying.
 RADIO_DEVICE_S radio_complete(RADIO_DEVICE_S row);
+bool radio_has_habits(const RADIO_DEVICE_S& row);  // those of the maker "_TZ"

@@ -38,8 +38,6 @@ struct RADIO_OPTIONS_S {
 };
 
 constexpr int RADIO_WAIT_MS = 20000;
-// What the devices' images are marked with.
-constexpr uint16_t RADIO_IMAGE_MAKER = 0x1002, RADIO_IMAGE_TYPE = 0x1602;
 
 struct RADIO_WORLD_S;
 

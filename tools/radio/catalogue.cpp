@@ -1,0 +1,164 @@
+#include "tools/radio/catalogue.h"
+
+#include <algorithm>
+
+#include "runtime/bytes.h"
+#include "tools/radio/zcl.h"
+
+namespace {
+
+constexpr uint16_t BASIC = 0x0000, POWER = 0x0001, IDENTIFY = 0x0003, GROUPS = 0x0004,
+                   SCENES = 0x0005, ON_OFF = 0x0006, LEVEL = 0x0008, OTA = 0x0019, COLOUR = 0x0300,
+                   TEMPERATURE = 0x0402, HUMIDITY = 0x0405, ZONE = 0x0500, METERING = 0x0702,
+                   ELECTRICAL = 0x0B04;
+constexpr uint8_t BOOL = 0x10, MAP8 = 0x18, MAP16 = 0x19, U8 = 0x20, U16 = 0x21, U48 = 0x25,
+                  S16 = 0x29, ENUM8 = 0x30, ENUM16 = 0x31, TEXT = 0x42, EUI = 0xF0;
+constexpr int FIXED = 0, WRITABLE = 1, REPORTED = 2, HABIT = 4;  // HABIT: only of the maker "_TZ"
+
+struct USUAL_S {
+    uint16_t cluster;
+    uint16_t id;
+    uint8_t type;
+    uint16_t value;
+    int flags;
+};
+constexpr USUAL_S USUAL[] = {
+    {BASIC, 0x0000, U8, 3, FIXED},                  // version of the cluster library
+    {BASIC, 0x0001, U8, 0x45, FIXED},               // of the firmware
+    {BASIC, 0xFFC1, U8, 1, WRITABLE | HABIT},       // safe mode
+    {BASIC, 0xFFDE, U8, 0, WRITABLE | HABIT},       // power to send with
+    {BASIC, 0xFFFE, ENUM8, 0, HABIT},               // a reset is under way
+    {POWER, 0x0020, U8, 30, REPORTED},              // 0.1 V
+    {POWER, 0x0021, U8, 200, REPORTED},             // half percents
+    {IDENTIFY, 0x0000, U16, 0, WRITABLE},           // seconds left
+    {GROUPS, 0x0000, MAP8, 0, FIXED},               // it keeps no names
+    {SCENES, 0x0004, MAP8, 0, FIXED},               // nor here
+    {ON_OFF, 0x0000, BOOL, 0, REPORTED},            // on
+    {ON_OFF, 0x4001, U16, 0, WRITABLE | REPORTED},  // 0.1 s until it goes off
+    {ON_OFF, 0x4002, U16, 0, WRITABLE},             // 0.1 s to stay off
+    {LEVEL, 0x0000, U8, 254, REPORTED},             // brightness
+    {COLOUR, 0x0000, U8, 0, REPORTED},              // hue
+    {COLOUR, 0x0001, U8, 0, REPORTED},              // saturation
+    {COLOUR, 0x0007, U16, 250, REPORTED},           // mireds
+    {COLOUR, 0x0008, ENUM8, 2, FIXED},              // which of them count
+    {COLOUR, 0x400B, U16, 153, FIXED},              // the coldest
+    {COLOUR, 0x400C, U16, 500, FIXED},              // the warmest
+    {TEMPERATURE, 0x0000, S16, 2150, REPORTED},     // 0.01 °C
+    {HUMIDITY, 0x0000, U16, 4500, REPORTED},        // 0.01 %
+    {ZONE, 0x0000, ENUM8, 0, FIXED},                // enrolled
+    {ZONE, 0x0001, ENUM16, 0x0015, FIXED},          // a contact
+    {ZONE, 0x0002, MAP16, 0, FIXED},                // 1 open, 4 tampered with
+    {ZONE, 0x0010, EUI, 0, WRITABLE},               // whom it tells
+    {ZONE, 0x0011, U8, 0xFF, FIXED},                // its number there
+    {METERING, 0x0000, U48, 0, REPORTED},           // 0.01 kWh
+    {ELECTRICAL, 0x0505, U16, 230, REPORTED},       // V
+    {ELECTRICAL, 0x0508, U16, 0, REPORTED},         // mA
+    {ELECTRICAL, 0x050B, S16, 0, REPORTED},         // W
+    {ELECTRICAL, 0x0603, U16, 1, FIXED},            // what divides the next
+    {ELECTRICAL, 0x0802, S16, 16, FIXED},           // A at most
+};
+
+RADIO_VALUE_S dp(uint16_t id, uint8_t type, RADIO_BYTES bytes) {
+    return {{RADIO_DP_CLUSTER, id}, type, std::move(bytes)};
+}
+
+std::vector<RADIO_DEVICE_S> make_catalogue() {
+    constexpr bool MAINS = false, SLEEPY = true;
+    return {
+        {"light", "_TZ18_homelight0000001", "TS0001", MAINS, {{1, 0x0100, {ON_OFF}}}},
+        {"switch",
+         "_TZ18_homeswitch000001",
+         "TS0002",
+         MAINS,
+         {{1, 0x0100, {ON_OFF}}, {2, 0x0100, {ON_OFF}}}},
+        {"plug",
+         "_TZ18_homeplug00000001",
+         "TS0121",
+         MAINS,
+         {{1, 0x0051, {ON_OFF, METERING, ELECTRICAL}}}},
+        {"door", "_TZ18_homedoor00000001", "TS0203", SLEEPY, {{1, 0x0402, {POWER, ZONE}}}},
+        {"thermometer",
+         "_TZ18_hometemp00000001",
+         "TS0201",
+         SLEEPY,
+         {{1, 0x0302, {POWER, TEMPERATURE, HUMIDITY}}}},
+        {"colour", "Home Lights", "RGBW1", MAINS, {{1, 0x010D, {ON_OFF, LEVEL, COLOUR}}}},
+        {"module",
+         "_TZ40_homedps000000001",
+         "TS0001",
+         MAINS,
+         {{1, 0x0100, {RADIO_DP_CLUSTER}}},
+         {dp(1, 1, {0}), dp(2, 2, {0, 0, 0, 0}), dp(3, 3, {'n', 'e', 'w'}), dp(4, 4, {0}),
+          dp(5, 5, {0, 0, 0, 0}), dp(6, 0, {})}},
+    };
+}
+
+void put_in_front(std::vector<uint16_t>& clusters, std::initializer_list<uint16_t> more) {
+    for (const uint16_t cluster : more) std::erase(clusters, cluster);
+    clusters.insert(clusters.begin(), more);
+}
+
+RADIO_BYTES usual_bytes(const USUAL_S& usual) {
+    const RADIO_BYTES widest = ByteWriter().le(usual.value, 8).take();
+    ByteReader in(widest);
+    return radio_zcl_value(in, usual.type);
+}
+
+void add_names(std::vector<RADIO_VALUE_S>& values, const RADIO_DEVICE_S& row, uint8_t endpoint) {
+    constexpr uint8_t FROM_MAINS = 1, FROM_BATTERY = 3;
+    const auto add = [&](uint16_t id, uint8_t type, RADIO_BYTES bytes) {
+        values.push_back({{BASIC, id, endpoint}, type, std::move(bytes), false, false});
+    };
+    add(0x0004, TEXT, ByteWriter().u8(uint8_t(row.maker.size())).text(row.maker).take());
+    add(0x0005, TEXT, ByteWriter().u8(uint8_t(row.model.size())).text(row.model).take());
+    add(0x0007, ENUM8, {row.sleepy ? FROM_BATTERY : FROM_MAINS});
+}
+
+std::vector<RADIO_VALUE_S> usual_values(const RADIO_DEVICE_S& row) {
+    std::vector<RADIO_VALUE_S> values;
+    for (const RADIO_ENDPOINT_S& endpoint : row.endpoints) {
+        if (std::ranges::count(endpoint.servers, BASIC)) add_names(values, row, endpoint.number);
+        for (const USUAL_S& usual : USUAL) {
+            if (!std::ranges::count(endpoint.servers, usual.cluster)) continue;
+            if (usual.flags & HABIT && !radio_has_habits(row)) continue;
+            values.push_back({{usual.cluster, usual.id, endpoint.number},
+                              usual.type,
+                              usual_bytes(usual),
+                              bool(usual.flags & WRITABLE),
+                              bool(usual.flags & REPORTED)});
+        }
+    }
+    return values;
+}
+
+}  // namespace
+
+std::span<const RADIO_DEVICE_S> radio_catalogue() {
+    static const auto* catalogue = new std::vector(make_catalogue());
+    return *catalogue;
+}
+
+std::optional<RADIO_DEVICE_S> radio_kind(std::string_view kind) {
+    for (const RADIO_DEVICE_S& row : radio_catalogue())
+        if (row.kind == kind) return row;
+    return std::nullopt;
+}
+
+RADIO_DEVICE_S radio_complete(RADIO_DEVICE_S row) {
+    if (row.endpoints.empty()) return row;
+    if (!row.sleepy)
+        for (auto& endpoint : row.endpoints) put_in_front(endpoint.servers, {GROUPS, SCENES});
+    put_in_front(row.endpoints[0].servers, {BASIC, IDENTIFY});
+    put_in_front(row.endpoints[0].clients, {OTA});
+
+    for (RADIO_VALUE_S& own : row.attributes)
+        if (own.at.cluster == RADIO_DP_CLUSTER) own.reported = false;  // DPs have their own frames
+    for (const RADIO_VALUE_S& usual : usual_values(row))
+        if (!std::ranges::count(row.attributes, usual.at, &RADIO_VALUE_S::at))
+            row.attributes.push_back(usual);
+    return row;
+}
+
+bool radio_has_habits(const RADIO_DEVICE_S& row) {
+    return row.maker.starts_with("_TZ");
+}

@@ -1,0 +1,194 @@
+#include "tools/radio/clusters.h"
+
+#include "tools/radio/air.h"
+
+namespace {
+
+using enum RADIO_ZCL_E;
+
+constexpr uint16_t RESET_STATE = 0xFFFE;
+constexpr uint16_t ON_TIME = 0x4001;
+constexpr uint16_t COLOUR_MODE = 0x0008, MIREDS_MIN = 0x400B, MIREDS_MAX = 0x400C;
+constexpr uint16_t ZONE_STATE = 0x0000, ZONE_TYPE = 0x0001, ZONE_CIE = 0x0010, ZONE_ID = 0x0011;
+constexpr uint8_t LEVEL_MIN = 1, BYTE_MAX = 254;
+constexpr uint8_t BY_HUE = 0, BY_TEMPERATURE = 2;
+
+RADIO_ZCL_E on_reset(RADIO_CALL_S& call) {
+    device_reset_values(call.node);
+    return ok;
+}
+
+RADIO_ZCL_E on_reset_and_tell(RADIO_CALL_S& call) {
+    const RADIO_SLOT_S* state = device_slot(call.node, call.at(RESET_STATE));
+    if (!state) return no_command;
+    device_reset_values(call.node);
+    ByteWriter record;
+    record.le16(RESET_STATE).u8(state->value.type).bytes(state->value.bytes);
+    air_send(call.node, radio_zcl_report(call.node, call.at(0), record.view()));
+    return ok;
+}
+
+RADIO_ZCL_E on_private_leave(RADIO_CALL_S& call) {
+    RADIO_NODE_S& node = call.node;
+    if (!device_has_habits(node)) return no_command;
+    if (call.in.array<8>() != node.eui) return invalid_field;
+    node.air->time.after(0, [&node] { device_leave(node); });
+    return ok;
+}
+
+void count_down_identify(RADIO_NODE_S& node, RADIO_ATTR_S at) {
+    node.air->time.restart(node.identify_timer, 1000, [&node, at] {
+        const uint64_t left_s = device_number(node, at);
+        if (left_s == 0) return;
+        device_store(node, at, left_s - 1);
+        count_down_identify(node, at);
+    });
+}
+
+RADIO_ZCL_E on_identify(RADIO_CALL_S& call) {
+    const RADIO_ATTR_S at = call.at(RADIO_IDENTIFY_TIME.id);
+    device_store(call.node, at, call.in.le16());
+    count_down_identify(call.node, at);
+    return ok;
+}
+
+RADIO_ZCL_E on_identify_query(RADIO_CALL_S& call) {
+    if (const uint64_t left_s = device_number(call.node, call.at(RADIO_IDENTIFY_TIME.id)))
+        call.answer(0x00, ByteWriter().le16(uint16_t(left_s)).view());
+    return ok;
+}
+
+// Switching ends a timed off.
+void switch_to(RADIO_NODE_S& node, uint8_t endpoint, bool on) {
+    const RADIO_ATTR_S on_time = {RADIO_ON.cluster, ON_TIME, endpoint};
+    node.air->time.cancel(node.off_timers[endpoint]);
+    if (device_number(node, on_time)) device_store(node, on_time, 0);
+    device_store(node, radio_on_endpoint(RADIO_ON, endpoint), on);
+}
+
+RADIO_ZCL_E on_switch(RADIO_CALL_S& call) {
+    constexpr uint8_t ON = 0x01, TOGGLE = 0x02;
+    const bool is_on = device_number(call.node, call.at(RADIO_ON.id));
+    const uint8_t command = call.frame.command();
+    switch_to(call.node, call.endpoint, command == TOGGLE ? !is_on : command == ON);
+    return ok;
+}
+
+// The attribute keeps the time that was asked for until it is over; 0 calls it off.
+RADIO_ZCL_E on_timed_off(RADIO_CALL_S& call) {
+    RADIO_NODE_S& node = call.node;
+    const bool only_if_on = call.in.u8() & 1;
+    const uint16_t tenths = call.in.le16();
+    const bool is_on = device_number(node, call.at(RADIO_ON.id));
+    if (only_if_on && !is_on) return ok;
+    switch_to(node, call.endpoint, is_on || tenths);
+    device_store(node, call.at(ON_TIME), tenths);
+    if (tenths == 0 || tenths == 0xFFFF) return ok;
+    node.off_timers[call.endpoint] = node.air->time.after(100 * tenths, [&node, at = call.at(0)] {
+        switch_to(node, at.endpoint, false);
+        device_report(node);
+    });
+    return ok;
+}
+
+RADIO_ZCL_E on_level(RADIO_CALL_S& call) {
+    constexpr uint8_t WITH_ON_OFF = 0x04;
+    const uint8_t level = std::clamp(call.in.u8(), LEVEL_MIN, BYTE_MAX);
+    device_store(call.node, call.at(RADIO_LEVEL.id), level);
+    if (call.frame.command() == WITH_ON_OFF) switch_to(call.node, call.endpoint, level > LEVEL_MIN);
+    return ok;
+}
+
+template <bool HUE, bool SATURATION>
+RADIO_ZCL_E on_colour(RADIO_CALL_S& call) {
+    const auto part = [&](bool given, RADIO_ATTR_S at) {
+        return given ? std::min(call.in.u8(), BYTE_MAX)
+                     : uint8_t(device_number(call.node, call.at(at.id)));
+    };
+    const uint8_t hue = part(HUE, RADIO_HUE);
+    cluster_store_colour(call.node, call.endpoint, hue, part(SATURATION, RADIO_SATURATION));
+    device_store(call.node, call.at(COLOUR_MODE), BY_HUE);
+    return ok;
+}
+
+RADIO_ZCL_E on_colour_temperature(RADIO_CALL_S& call) {
+    const uint64_t least = device_number(call.node, call.at(MIREDS_MIN));
+    const uint64_t most = device_number(call.node, call.at(MIREDS_MAX));
+    const uint64_t mireds = std::min(std::max<uint64_t>(call.in.le16(), least), most);
+    device_store(call.node, call.at(RADIO_MIREDS.id), mireds);
+    device_store(call.node, call.at(COLOUR_MODE), BY_TEMPERATURE);
+    return ok;
+}
+
+// A zone talks to the address that was written into it, and to nobody else.
+void send_to_cie(RADIO_NODE_S& node, uint8_t endpoint, uint8_t command, const ByteWriter& payload) {
+    const RADIO_ATTR_S cie = {RADIO_ZONE_STATUS.cluster, ZONE_CIE, endpoint};
+    if (device_number(node, cie) == ByteReader(node.air->eui).le(8))
+        air_send(node, radio_zcl_command(node, cie, command, payload.view()));
+}
+
+void ask_to_enrol(RADIO_NODE_S& node, uint8_t endpoint) {
+    const uint64_t type = device_number(node, {RADIO_ZONE_STATUS.cluster, ZONE_TYPE, endpoint});
+    send_to_cie(node, endpoint, 0x01, ByteWriter().le16(uint16_t(type)).le16(RADIO_MAKER_CODE));
+}
+
+RADIO_ZCL_E on_enrolled(RADIO_CALL_S& call) {
+    if (call.in.u8() != 0) return ok;
+    device_store(call.node, call.at(ZONE_STATE), 1);
+    device_store(call.node, call.at(ZONE_ID), call.in.u8());
+    return ok;
+}
+
+constexpr RADIO_CLUSTER_COMMAND_S COMMANDS[] = {
+    {0x0000, 0x00, 0, on_reset},
+    {0x0000, 0xE1, 8, on_private_leave},
+    {0x0000, 0xF0, 0, on_reset_and_tell},
+    {0x0003, 0x00, 2, on_identify},
+    {0x0003, 0x01, 0, on_identify_query},
+    {0x0006, 0x00, 0, on_switch},
+    {0x0006, 0x01, 0, on_switch},
+    {0x0006, 0x02, 0, on_switch},
+    {0x0006, 0x42, 5, on_timed_off},
+    {0x0008, 0x00, 3, on_level},
+    {0x0008, 0x04, 3, on_level},
+    {0x0300, 0x00, 4, on_colour<true, false>},
+    {0x0300, 0x03, 3, on_colour<false, true>},
+    {0x0300, 0x06, 4, on_colour<true, true>},
+    {0x0300, 0x0A, 4, on_colour_temperature},
+    {0x0500, 0x00, 2, on_enrolled},
+};
+
+}  // namespace
+
+RADIO_ATTR_S radio_basic(const RADIO_NODE_S& node, uint16_t id) {
+    return {RADIO_BASIC, id, node.endpoints.empty() ? uint8_t(1) : node.endpoints[0].number};
+}
+
+std::span<const RADIO_CLUSTER_COMMAND_S> cluster_commands() {
+    return COMMANDS;
+}
+
+void cluster_written(RADIO_NODE_S& node, RADIO_ATTR_S at) {
+    if (at.cluster == RADIO_IDENTIFY_TIME.cluster) count_down_identify(node, at);
+    if (at.cluster == RADIO_ZONE_STATUS.cluster && at.id == ZONE_CIE)
+        node.air->time.after(0, [&node, at] { ask_to_enrol(node, at.endpoint); });
+}
+
+void cluster_store_colour(RADIO_NODE_S& node, uint8_t endpoint, uint8_t hue, uint8_t saturation) {
+    RADIO_SLOT_S* first = device_slot(node, radio_on_endpoint(RADIO_HUE, endpoint));
+    RADIO_SLOT_S* second = device_slot(node, radio_on_endpoint(RADIO_SATURATION, endpoint));
+    if (!first || !second) return;
+    device_store(node, first->value.at, hue);
+    device_store(node, second->value.at, saturation);
+    first->untold = second->untold = first->untold || second->untold;
+}
+
+void cluster_zone_notify(RADIO_NODE_S& node, uint8_t endpoint) {
+    const auto number = [&](uint16_t id) {
+        return device_number(node, {RADIO_ZONE_STATUS.cluster, id, endpoint});
+    };
+    if (!number(ZONE_STATE)) return;
+    ByteWriter out;
+    out.le16(uint16_t(number(RADIO_ZONE_STATUS.id))).u8(0).u8(uint8_t(number(ZONE_ID))).le16(0);
+    send_to_cie(node, endpoint, 0x00, out);
+}
