@@ -13,13 +13,12 @@
 #include <thread>
 #include <vector>
 
-#include "master/master_home.h"
-#include "master/private_root.h"
 #include "master/src/gateway.h"
 #include "ravlo_cxx/stTask.h"
 #include "runtime/event_bus.h"
 #include "smart_frame/dp_model.h"
 #include "tests/eventually.h"
+#include "tests/home/test_home.h"
 
 namespace {
 
@@ -95,23 +94,23 @@ double middle(std::vector<double> values) {
     return values[values.size() / 2];
 }
 
-void measure_starts(MasterHome& home) {
+void measure_starts(Home& home) {
     std::vector<double> times;
     double devices_mb = 0;
     for (int i = 0; i < 5; i++) {
         unlink(RUNS);
         const double begin = now_ms();
-        home.start({"/proc/self/exe", "gateway"});
+        home.gateway.start({"/proc/self/exe", "gateway"});
         double time = 0;
         eventually([&] { return bool(std::ifstream(RUNS) >> time >> devices_mb); });
         times.push_back(time - begin);
-        home.cut_power();
+        home.gateway.kill();
     }
     std::printf("start to gw.base.run           %8.1f ms\n", middle(times));
     std::printf("%d devices, %d data points   %8.1f MB more\n", DEVICES, DATA_POINTS, devices_mb);
 }
 
-void measure_commands(MasterHome& home) {
+void measure_commands(Home& home) {
     std::vector<double> times;
     for (int i = 0; i < 200; i++) {
         const double begin = now_ms();
@@ -122,18 +121,21 @@ void measure_commands(MasterHome& home) {
 }
 
 int measure() {
-    MasterHome home;
-    if (!home.open() || !home.start() || !home.join() || !home.obeys(1)) return 1;
-    home.cut_power();
+    Home home;
+    if (!open_new_home(home) || !home.gateway.start({MASTER}) || !join_home(home) ||
+        !gateway_obeys(home, 1))
+        return 1;
+    home.gateway.kill();
     measure_starts(home);
 
-    if (!home.start() || !home.obeys(2)) return 1;
+    if (!home.gateway.start({MASTER}) || !gateway_obeys(home, 2)) return 1;
     measure_commands(home);
     std::this_thread::sleep_for(std::chrono::seconds(5));
-    std::printf("memory at rest                 %8.1f MB\n", memory_mb(home.master));
-    const double begin = processor_ms(home.master);
+    std::printf("memory at rest                 %8.1f MB\n", memory_mb(home.gateway.pid()));
+    const double begin = processor_ms(home.gateway.pid());
     std::this_thread::sleep_for(std::chrono::minutes(1));
-    std::printf("processor time, idle minute    %8.1f ms\n", processor_ms(home.master) - begin);
+    std::printf("processor time, idle minute    %8.1f ms\n",
+                processor_ms(home.gateway.pid()) - begin);
     return 0;
 }
 

@@ -79,6 +79,10 @@ std::string cloud_admin_proof(const std::string& dir) {
     return cloud_hex(cloud_key(cloud_read_file(dir + "/api-key.pem"), "admin"));
 }
 
+JSON_PTR json_parse_whole(std::string_view text) {
+    return JSON_PTR(cJSON_ParseWithOpts(std::string(text).c_str(), nullptr, true));
+}
+
 void json_add(cJSON* object, const char* member, std::string_view text) {
     cJSON* item = cJSON_ParseWithLength(text.data(), text.size());
     cJSON_AddItemToObject(object, member, item ? item : cJSON_CreateNull());
@@ -132,11 +136,15 @@ CLOUD_GATEWAY_S* cloud_find_gateway(CLOUD_HOME_S& home, std::string_view dev_id)
 std::string cloud_find_device(const CLOUD_HOME_S& home, std::string_view name) {
     if (name == "gw") return home.gateways.empty() ? "" : home.gateways.back().dev_id;
     if (name.empty()) return {};
-    const auto first = home.devices.lower_bound(name);
-    if (first == home.devices.end() || !first->first.starts_with(name)) return {};
-    const auto next = std::next(first);
-    const bool several = next != home.devices.end() && next->first.starts_with(name);
-    return several && first->first != name ? "" : first->first;
+    if (home.devices.contains(name)) return std::string(name);
+    std::vector<std::string> named;
+    std::vector<std::string> begun;
+    for (const auto& [id, device] : home.devices) {
+        if (device.name == name) named.push_back(id);
+        if (id.starts_with(name)) begun.push_back(id);
+    }
+    const auto& found = named.empty() ? begun : named;
+    return found.size() == 1 ? found[0] : "";
 }
 
 void cloud_unbind(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw) {

@@ -52,7 +52,7 @@ int cloud_home_parse(const std::string& text, CLOUD_HOME_S& home);
 CLOUD_GATEWAY_S* cloud_find_uuid(CLOUD_HOME_S& home, std::string_view uuid);
 CLOUD_GATEWAY_S* cloud_find_gateway(CLOUD_HOME_S& home, std::string_view dev_id);
 // The id that a user means: "gw" (the last gateway added), a whole id, or the
-// start of exactly one. Empty: none.
+// name or the start of the id of exactly one device. Empty: none.
 std::string cloud_find_device(const CLOUD_HOME_S& home, std::string_view name);
 
 // Takes a gateway and its devices out of the home.
@@ -63,5 +63,6 @@ bool cloud_is_name(std::string_view name);             // fit for a file or a lo
 std::string cloud_read_file(const std::string& path);  // empty: none
 // What only the owner of the cloud's directory can say, to give it commands.
 std::string cloud_admin_proof(const std::string& dir);
+JSON_PTR json_parse_whole(std::string_view text);  // null also for "12abc"
 // Adds a member from JSON text; text that is no JSON becomes null.
 void json_add(cJSON* object, const char* member, std::string_view text);

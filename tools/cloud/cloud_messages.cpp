@@ -14,28 +14,26 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int DP_REPORT = 4;
-constexpr auto SAVE_PAUSE = 1s;
 constexpr auto RETRY_PAUSE = 20ms;
 constexpr int64_t PUBLISH_MS = 5000;
 constexpr size_t SHOWN_MAX = 200;
 
-// Takes the values over. False: the state file can wait, another report
-// will follow.
-bool keep_values(CLOUD_STATE_S& st, const std::string& gw, const std::string& device,
+void keep_values(CLOUD_STATE_S& st, const std::string& gw, const std::string& device,
                  const cJSON* dps) {
     const std::lock_guard lock(st.mtx);
     CLOUD_DEVICE_S& kept = st.home.devices[device];
     kept.gw = gw;
     const cJSON* dp = nullptr;
     cJSON_ArrayForEach(dp, dps) kept.dps[atoi(dp->string)] = json_text(dp);
-    return std::chrono::steady_clock::now() - st.saved > SAVE_PAUSE;
+    st.unsaved = true;
+    st.to_save.notify_one();
 }
 
 void on_report(CLOUD_STATE_S& st, const std::string& gw, const cJSON* data) {
     const cJSON* dps = cJSON_GetObjectItem(data, "dps");
     std::string device = json_string(data, "cid");
     if (device.empty()) device = gw;
-    const bool save = keep_values(st, gw, device, dps);
+    keep_values(st, gw, device, dps);
     std::string name;
     {
         const std::lock_guard lock(st.mtx);
@@ -45,7 +43,6 @@ void on_report(CLOUD_STATE_S& st, const std::string& gw, const cJSON* data) {
     const cJSON* dp = nullptr;
     cJSON_ArrayForEach(dp, dps)
         st.events.add({CLOUD_EVENT_E::REPORT, device, dp->string, json_text(dp), line});
-    if (save) (void)cloud_save(st);  // told by itself
 }
 
 struct OPENED_S {
@@ -188,6 +185,7 @@ void cloud_mqtt_start(CLOUD_STATE_S& st) {
 }
 
 bool cloud_mqtt_wait_up(CLOUD_STATE_S& st, int timeout_ms) {
+    if (!st.mqtt) return false;
     const auto until = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout_ms);
     while (!st.mqtt->is_up()) {
         if (std::chrono::steady_clock::now() > until) return false;

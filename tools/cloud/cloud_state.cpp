@@ -16,6 +16,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr int LOGIN_WAIT_MS = 2000;
+constexpr auto SAVE_PAUSE = std::chrono::seconds(1);
 
 int prepare_directory(CLOUD_STATE_S& st) {
     std::error_code error;
@@ -108,11 +109,29 @@ int cloud_save(CLOUD_STATE_S& st) {
     {
         const std::lock_guard lock(st.mtx);
         text = cloud_home_text(st.home);
-        st.saved = std::chrono::steady_clock::now();
+        st.unsaved = false;
     }
     const int ret = replace_file(st.dir + "/cloud.json", bytes_of(text));
     if (ret) cloud_tell(st, "error", "cloud.json cannot be written");
     return ret;
+}
+
+int cloud_save_news(CLOUD_STATE_S& st) {
+    {
+        const std::scoped_lock locks(st.files, st.mtx);  // a save under way ends first
+        if (!st.unsaved) return 0;
+    }
+    return cloud_save(st);
+}
+
+void cloud_keep_saving(CLOUD_STATE_S& st, const std::stop_token& stop) {
+    std::unique_lock lock(st.mtx);
+    while (st.to_save.wait(lock, stop, [&] { return st.unsaved; }) && !stop.stop_requested()) {
+        lock.unlock();
+        (void)cloud_save(st);  // told by itself
+        lock.lock();
+        st.to_save.wait_for(lock, stop, SAVE_PAUSE, [] { return false; });
+    }
 }
 
 int cloud_update_logins(CLOUD_STATE_S& st) {
@@ -125,6 +144,7 @@ int cloud_update_logins(CLOUD_STATE_S& st) {
         {
             const std::lock_guard lock(st.mtx);
             for (const CLOUD_GATEWAY_S& gw : st.home.gateways) {
+                if (!st.mqtt) break;  // the cloud must be the first at a new broker
                 add(gw.uuid, gw.auth_key);
                 if (gw.bound) add(gw.dev_id, gw.sec_key);
             }

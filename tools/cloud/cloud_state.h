@@ -52,6 +52,7 @@ struct CLOUD_STATE_S {
     std::unique_ptr<MqttClient> mqtt;
     std::unique_ptr<httplib::SSLServer> http;
     std::thread http_thread;
+    std::jthread saver;
 
     std::mutex files;  // guards the state file and the logins on disk; taken before mtx
     std::mutex mtx;    // guards everything below
@@ -60,13 +61,17 @@ struct CLOUD_STATE_S {
     CLOUD_FAULTS_S faults;
     std::map<std::string, int, std::less<>> listens;  // topic -> subscriptions seen
     std::string last_listen;                          // topic of the newest one
-    std::chrono::steady_clock::time_point saved;
+    bool unsaved = false;  // the home has values that the state file lacks
+    std::condition_variable_any to_save;
 };
 
 // cloud_state.cpp
 int cloud_prepare(CLOUD_STATE_S& st);         // all that must lie in the directory before the start
 int64_t cloud_time(const CLOUD_STATE_S& st);  // posix seconds, as it tells them
 int cloud_save(CLOUD_STATE_S& st);
+int cloud_save_news(CLOUD_STATE_S& st);  // only when it is `unsaved`
+// The saver's thread: reports can come faster than a disk takes them.
+void cloud_keep_saving(CLOUD_STATE_S& st, const std::stop_token& stop);
 int cloud_update_logins(CLOUD_STATE_S& st);
 // Tells the line "TIME  WORD  TEXT" and returns it.
 std::string cloud_tell(CLOUD_STATE_S& st, const char* word, const std::string& text);

@@ -13,6 +13,7 @@
 #include "svc_rori_cloud/cloud_envelope.h"
 #include "tools/cloud/cloud_answers.h"
 #include "tools/cloud/cloud_certificate.h"
+#include "tools/cloud/cloud_schema.h"
 #include "tools/cloud/cloud_state.h"
 
 namespace fs = std::filesystem;
@@ -57,6 +58,22 @@ TARGET_S find_target(CLOUD_STATE_S& st, std::string_view name) {
     return to;
 }
 
+std::string dp_lines(const CLOUD_DEVICE_S& device, const std::string& schema) {
+    constexpr size_t VALUE_WIDTH = 20;
+    std::map<int, std::string> kinds;
+    for (const auto& [id, value] : device.dps) kinds[id] = "not in the schema";
+    for (const auto& [id, dp] : cloud_schema_dps(schema))
+        kinds[id] = dp.type + ": " + cloud_dp_takes(dp) + (dp.read_only ? ", only reports" : "");
+    std::string text;
+    for (const auto& [id, kind] : kinds) {
+        std::string line = "    " + std::to_string(id);
+        if (device.dps.contains(id)) line += " = " + device.dps.at(id);
+        line.resize(std::max(line.size(), VALUE_WIDTH), ' ');
+        text += line + "  " + kind + '\n';
+    }
+    return text;
+}
+
 }  // namespace
 
 StandInCloud::StandInCloud() : st_(std::make_unique<CLOUD_STATE_S>()) {}
@@ -83,18 +100,42 @@ int StandInCloud::start(const std::string& dir, const CLOUD_OPTIONS_S& options) 
         return -1;
     }
     cloud_mqtt_start(st);
-    return cloud_http_start(st) == 0 && cloud_mqtt_wait_up(st, START_WAIT_MS) ? 0 : -1;
+    st.saver = std::jthread([&st](const std::stop_token& stop) { cloud_keep_saving(st, stop); });
+    // Only now may gateways log in: what they sent earlier would reach nobody.
+    if (!cloud_mqtt_wait_up(st, START_WAIT_MS) || cloud_update_logins(st) != 0) return -1;
+    return cloud_http_start(st);
 }
 
 void StandInCloud::stop() {
     CLOUD_STATE_S& st = *st_;
-    const bool running = st.mqtt != nullptr;
+    const bool running = is_on();
     cloud_http_stop(st);
     st.mqtt.reset();
     st.broker.stop();
     st.api_hold.release();
     st.mqtt_hold.release();
+    st.saver = {};
     if (running) (void)cloud_save(st);  // told by itself
+    const std::lock_guard lock(st.mtx);
+    st.listens.clear();
+    st.last_listen.clear();
+}
+
+bool StandInCloud::is_on() const {
+    return st_->mqtt != nullptr;
+}
+
+int StandInCloud::save() {
+    return cloud_save_news(*st_);
+}
+
+std::string StandInCloud::dir() const {
+    return st_->dir;
+}
+
+CLOUD_HOME_S StandInCloud::home() const {
+    const std::lock_guard lock(st_->mtx);
+    return st_->home;
 }
 
 std::string StandInCloud::url() const {
@@ -197,6 +238,12 @@ bool StandInCloud::wait_session(std::string_view device, int timeout_ms) {
                                [&] { return st.listens[topic] > 0; });
 }
 
+void StandInCloud::forget_session(std::string_view device) {
+    const std::string topic = CLOUD_TO_DEVICE + device_id(device);
+    const std::lock_guard lock(st_->mtx);
+    st_->listens.erase(topic);
+}
+
 int StandInCloud::remove(std::string_view device) {
     CLOUD_STATE_S& st = *st_;
     const TARGET_S to = find_target(st, device);
@@ -237,20 +284,12 @@ int StandInCloud::timers(std::string_view list) {
 }
 
 std::string StandInCloud::list() const {
-    CLOUD_STATE_S& st = *st_;
-    const std::lock_guard lock(st.mtx);
+    const CLOUD_HOME_S known = home();
     std::string text;
-    for (const CLOUD_GATEWAY_S& gw : st.home.gateways)
+    for (const CLOUD_GATEWAY_S& gw : known.gateways)
         if (!gw.bound) text += gw.uuid + "  not bound\n";
-    for (const auto& [id, device] : st.home.devices) {
-        text += id + (device.gw == id ? "  gateway" : "  device");
-        const char* separator = "  ";
-        for (const auto& [dp, value] : device.dps) {
-            text += separator + std::to_string(dp) + " = " + value;
-            separator = ", ";
-        }
-        text += '\n';
-    }
+    for (const auto& [id, device] : known.devices)
+        text += id + "  " + device.name + '\n' + dp_lines(device, cloud_schema(dir(), device.pid));
     return text;
 }
 
@@ -282,7 +321,7 @@ int StandInCloud::send(std::string_view device, int protocol, std::string_view d
 int StandInCloud::set(std::string_view device, int dp, std::string_view value, std::string* line) {
     const std::string id = device_id(device);
     const std::string name = std::to_string(dp);
-    JSON_PTR item(cJSON_ParseWithLength(value.data(), value.size()));
+    JSON_PTR item = json_parse_whole(value);
     if (!item) item.reset(cJSON_CreateString(std::string(value).c_str()));
     const JSON_PTR data(cJSON_CreateObject());
     cJSON_AddStringToObject(data.get(), "devId", id.c_str());
@@ -406,25 +445,4 @@ int StandInCloud::broker_certificate(const CLOUD_CERT_S& cert) {
 
 int StandInCloud::api_certificate(const CLOUD_CERT_S& cert) {
     return cloud_make_certificate(st_->dir, "api", cert);
-}
-
-int StandInCloud::script(std::string_view json) {
-    const JSON_PTR root(cJSON_ParseWithLength(json.data(), json.size()));
-    if (!cJSON_IsObject(root.get())) return -2;
-    const auto item = [&](const char* name) { return cJSON_GetObjectItem(root.get(), name); };
-    const auto number = [&](const char* name, int otherwise) {
-        return static_cast<int>(json_number(root.get(), name, otherwise));
-    };
-    if (item("fail") && item("errorCode"))
-        fail(number("fail", 1), json_string(root.get(), "errorCode"));
-    else if (item("fail"))
-        fail(number("fail", 1), number("status", 500));
-    if (item("delay")) delay(number("delay", 0));
-    int ret = 0;
-    const cJSON* api = nullptr;
-    cJSON_ArrayForEach(api, item("answer")) ret = ret ? ret : answer(api->string, json_text(api));
-    if (!ret && item("timers")) ret = timers(json_text(item("timers")));
-    if (!ret && item("remove")) ret = remove(json_string(root.get(), "remove"));
-    if (!ret && cJSON_IsTrue(item("drop"))) ret = broker_restart();
-    return ret;
 }

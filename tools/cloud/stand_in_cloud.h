@@ -7,7 +7,7 @@
 // in its directory, so a cloud started again there goes on where it stopped,
 // with the same ports, certificate and devices.
 //
-// Call from any thread. A device is named by its id, by the start of its id,
+// Call from any thread. A device is named by its name, by the start of its id,
 // or by "gw" for the gateway that was added last. A call that waits returns
 // what it saw, or none when the time is over. What was waited for once is not
 // returned again, so two waits find two different requests.
@@ -36,6 +36,7 @@
 #include <string_view>
 
 #include "runtime/json_ptr.h"
+#include "tools/cloud/cloud_home.h"
 
 struct CLOUD_OPTIONS_S {
     std::string listen = "127.0.0.1";  // address of both servers, also in the certificate
@@ -68,6 +69,9 @@ enum class CLOUD_SPOIL_E {
 
 constexpr int CLOUD_WAIT_MS = 10000;
 
+// What is wrong with the JSON for `script`, in one line; empty: nothing.
+std::string cloud_script_mistake(std::string_view json);
+
 struct CLOUD_STATE_S;
 
 class StandInCloud final {
@@ -80,16 +84,22 @@ public:
     // Makes `dir` at the first start. Returns when both servers answer.
     int start(const std::string& dir, const CLOUD_OPTIONS_S& options = {});
     void stop();
+    bool is_on() const;
+    int save();  // at once; else reported values reach the directory within a second
 
     // The object "rori"."cloud" of a gateway's configuration: {"url","ca","env"}.
     std::string config() const;
     std::string url() const;       // "https://localhost:PORT"
     std::string mqtt_url() const;  // "localhost:PORT"
     std::string ca_path() const;
+    std::string dir() const;
     int64_t now_s() const;  // the time of day that it tells, posix seconds
 
     // The home.
     int add(std::string_view uuid, std::string_view auth_key, std::string_view pid);
+    // Adds the gateway of a configuration file, and writes into that what it
+    // lacks and the way to this cloud. Gives its uuid; empty: the file is unfit.
+    std::string enrol(const std::string& path);
     // Hands the unbound gateway a token, as soon as it listens for one, and
     // waits until it has activated itself.
     int bind(std::string_view uuid = "", int timeout_ms = CLOUD_WAIT_MS);
@@ -98,6 +108,7 @@ public:
     bool wait_home(int timeout_ms = CLOUD_WAIT_MS);
     // Waits until a gateway that has joined is ready for commands.
     bool wait_session(std::string_view device = "gw", int timeout_ms = CLOUD_WAIT_MS);
+    void forget_session(std::string_view device = "gw");  // so that a wait finds the next one
     // Removes a gateway without a word to it, as if it had been offline.
     int remove(std::string_view device = "gw");
     std::string device_id(std::string_view device = "gw") const;  // whole id; empty: unknown
@@ -106,7 +117,8 @@ public:
 
     // Replaces the home's schedules, the text of a JSON array, and tells the gateway.
     int timers(std::string_view list);
-    std::string list() const;  // the devices as a text, one a line
+    std::string list() const;   // the devices as a text, each with its data points
+    CLOUD_HOME_S home() const;  // a copy of all that it knows
 
     // Messages to a gateway; 0 once the broker has them. `data` is JSON text;
     // `members` is a JSON object whose members stand beside "data". `line`, here

@@ -93,7 +93,7 @@ TEST_F(RoriCloud, BindsAGatewayAndSwitchesIt) {
     EXPECT_EQ(added.text, uuid + " added, " + file + " completed\n");
     EXPECT_EQ(json_string(config.get(), "storage_path"), dir.path());
     EXPECT_EQ(type("list").text, uuid + "  not bound\n");
-    EXPECT_EQ(type("set gw 1 true").text, "not sent; is the device bound? (-2)\n");
+    EXPECT_EQ(type("set gw 1 true").code, 2);
 
     gateway = run({CORE_GATEWAY, file}, dir / "gateway");
     const std::string joined = type("bind").text;
@@ -103,7 +103,11 @@ TEST_F(RoriCloud, BindsAGatewayAndSwitchesIt) {
     EXPECT_EQ(type("set gw 1 true").text,
               "TIME  command  gw 1 = true\n"
               "TIME  report   gw 1 = true\n");
-    EXPECT_EQ(type("list").text, id + "  gateway  1 = true\n");
+    EXPECT_TRUE(type("list").text.starts_with(id + "  gateway\n    1 = true "));
+    // The second report of a second is saved too, though no third follows.
+    EXPECT_EQ(type("set gw 2 5").code + type("set gw 2 6").code, 0);
+    EXPECT_TRUE(eventually(
+        [&] { return file_text(dir / "data/cloud.json").find(R"("2":6)") != std::string::npos; }));
     EXPECT_EQ(type("send gw 13 '{}'").text, "TIME  command  gw 13 {}\n");
 
     // Adding the file again keeps who the gateway is.

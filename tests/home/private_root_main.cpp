@@ -1,7 +1,7 @@
 // The main function of tests that run in a private root.
 #include <gtest/gtest.h>
 
-#include "master/private_root.h"
+#include "tools/home/private_root.h"
 
 int main(int argc, char** argv) {
     const std::vector<std::string> args(argv, argv + argc);

@@ -1,0 +1,27 @@
+// What a person can ask of the stand-in cloud, at the prompt and of `rori-cloud`.
+//
+// One file in commands/ for each topic. A new one is such a file, its line
+// below, and its row in cloud_commands.cpp.
+#pragma once
+
+#include "tools/cloud/cloud_home.h"
+#include "tools/cloud/stand_in_cloud.h"
+#include "tools/prompt/commands.h"
+
+TOPICS cloud_commands(StandInCloud& cloud);
+
+TOPIC_S cloud_device_commands(StandInCloud& cloud);
+TOPIC_S cloud_gateway_commands(StandInCloud& cloud);
+
+// For the rows, also those of other peers. Each ends the command when it isn't so.
+void command_needs_cloud(const StandInCloud& cloud);  // it is on
+// The id of the device that the word names.
+std::string command_device(const CLOUD_HOME_S& home, const std::string& word);
+
+struct TYPED_DP_S {
+    int id;
+    std::string value;  // JSON text
+};
+// A value that the device's schema lets a command set. `dir` is the cloud's.
+TYPED_DP_S command_dp(const CLOUD_HOME_S& home, const std::string& dir, const std::string& device,
+                      const std::string& dp, const std::string& value);

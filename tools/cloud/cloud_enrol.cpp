@@ -1,0 +1,48 @@
+// A gateway's configuration file, as its maker would fill it.
+#include <filesystem>
+
+#include "runtime/bytes.h"
+#include "storage/store_file.h"
+#include "tools/cloud/cloud_answers.h"
+#include "tools/cloud/stand_in_cloud.h"
+
+namespace {
+
+constexpr const char* DEFAULT_PID = "homegateway00001";
+
+// Returns the text member; a missing one gets the given value first.
+std::string text_or(cJSON* root, const char* name, const std::string& otherwise) {
+    if (!cJSON_IsString(cJSON_GetObjectItem(root, name))) {
+        cJSON_DeleteItemFromObject(root, name);
+        cJSON_AddStringToObject(root, name, otherwise.c_str());
+    }
+    return json_string(root, name);
+}
+
+cJSON* object_in(cJSON* root, const char* name) {
+    if (cJSON* found = cJSON_GetObjectItem(root, name); cJSON_IsObject(found)) return found;
+    cJSON_DeleteItemFromObject(root, name);
+    return cJSON_AddObjectToObject(root, name);
+}
+
+}  // namespace
+
+std::string StandInCloud::enrol(const std::string& path) {
+    const JSON_PTR root =
+        json_parse_whole(std::filesystem::exists(path) ? cloud_read_file(path) : "{}");
+    if (!cJSON_IsObject(root.get())) return "";
+    const std::string uuid = text_or(root.get(), "uuid", "rori" + cloud_random_text(12));
+    const std::string auth_key = text_or(root.get(), "authkey", cloud_random_text(32));
+    const std::string pid = text_or(root.get(), "pid", DEFAULT_PID);
+    text_or(root.get(), "storage_path", "/customer/nbx/");
+    if (add(uuid, auth_key, pid) != 0) return "";
+
+    cJSON* rori = object_in(root.get(), "rori");
+    cJSON_DeleteItemFromObject(rori, "cloud");
+    json_add(rori, "cloud", config());
+
+    char* printed = cJSON_Print(root.get());
+    const std::string text = std::string(printed) + '\n';
+    cJSON_free(printed);
+    return replace_file(path, bytes_of(text)) == 0 ? uuid : "";
+}

@@ -1,0 +1,49 @@
+// Looking at devices and switching them.
+#include "tools/cloud/cloud_commands.h"
+
+namespace {
+
+constexpr int PROTOCOL_MAX = 65535;
+
+void do_list(StandInCloud& cloud, const WORDS&, std::ostream& out) {
+    out << cloud.list();
+}
+
+void do_set(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
+    const TYPED_DP_S dp = command_dp(cloud.home(), cloud.dir(), args[0], args[1], args[2]);
+    command_needs_cloud(cloud);
+    std::string line;
+    if (cloud.set(args[0], dp.id, dp.value, &line) != 0) command_fail("not sent");
+    out << line << std::endl;
+    if (!cloud.wait_report(args[0], dp.id, CLOUD_WAIT_MS, &line)) command_fail("no report");
+    out << line << '\n';
+}
+
+void do_send(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
+    command_device(cloud.home(), args[0]);
+    const int protocol = int(command_number(args[1], "PROTOCOL", 0, PROTOCOL_MAX));
+    const std::string members = args.size() > 3 ? args[3] : "";
+    if (!json_parse_whole(args[2])) command_mistake("DATA is no JSON");
+    if (!members.empty() && !cJSON_IsObject(json_parse_whole(members).get()))
+        command_mistake("MEMBERS is no JSON object");
+    command_needs_cloud(cloud);
+    std::string line;
+    if (cloud.send(args[0], protocol, args[2], members, &line) != 0) command_fail("not sent");
+    out << line << '\n';
+}
+
+}  // namespace
+
+TOPIC_S cloud_device_commands(StandInCloud& cloud) {
+    return {
+        "Devices, named by name, by the start of the id, or as gw",
+        {
+            {"list", "", "the devices, their data points and values", "list",
+             command_on(cloud, do_list)},
+            {"set", "DEVICE DP VALUE", "switch something and wait for its report", "set gw 1 true",
+             command_on(cloud, do_set)},
+            {"send", "DEVICE PROTOCOL DATA [MEMBERS]", "send any message, unchecked",
+             R"(send gw 5 {"dps":{"2":7}})", command_on(cloud, do_send)},
+        },
+    };
+}

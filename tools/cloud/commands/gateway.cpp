@@ -1,0 +1,50 @@
+// Between the gateway and its cloud.
+#include "tools/cloud/cloud_commands.h"
+
+namespace {
+
+constexpr int BIND_MS = 60000;
+
+void do_bind(StandInCloud& cloud, const WORDS&, std::ostream& out) {
+    command_needs_cloud(cloud);
+    if (cloud.wait_home(BIND_MS)) {
+        out << cloud.device_id() << " is in the home\n";
+        return;
+    }
+    if (cloud.bind("", BIND_MS) != 0)
+        command_fail("no gateway took the token; does one run, not bound yet?");
+    if (!cloud.wait_session("gw", BIND_MS))
+        command_fail(cloud.device_id() + " joined the home and stays away");
+    out << cloud.device_id() << " joined the home\n";
+}
+
+void do_upgrade(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
+    command_device(cloud.home(), "gw");
+    if (cloud_read_file(args[0]).empty()) command_mistake(args[0] + " is no file, or empty");
+    command_needs_cloud(cloud);
+    if (cloud.upgrade("gw", args[0], args[1]) != 0) command_fail("not offered");
+    out << "offered\n";
+}
+
+void do_script(StandInCloud& cloud, const WORDS& args, std::ostream&) {
+    if (const std::string what = cloud_script_mistake(args[0]); !what.empty())
+        command_mistake(what);
+    command_needs_cloud(cloud);
+    if (cloud.script(args[0]) != 0) command_fail("not carried out");
+}
+
+}  // namespace
+
+TOPIC_S cloud_gateway_commands(StandInCloud& cloud) {
+    return {
+        "The gateway and its cloud",
+        {
+            {"bind", "", "let the gateway join the home, if it has left", "bind",
+             command_on(cloud, do_bind)},
+            {"upgrade", "FILE VERSION", "offer the gateway a new firmware",
+             "upgrade README.md 2.0.0", command_on(cloud, do_upgrade)},
+            {"script", "JSON", "let something go wrong in the cloud", R"(script {"fail":3})",
+             command_on(cloud, do_script)},
+        },
+    };
+}

@@ -1,0 +1,51 @@
+// The prompt's table: the topics of each peer, and the rows of the home itself.
+#include "runtime/tal_os.h"
+#include "tools/cloud/cloud_commands.h"
+#include "tools/home/home.h"
+
+namespace {
+
+constexpr int DAY_S = 86400;
+
+void do_power_cut(Home& home, const WORDS&, std::ostream& out) {
+    if (!home.power_cut()) command_fail("the gateway does not come back; see its log");
+    out << "the gateway is back\n";
+}
+
+void do_cloud_off(Home& home, const WORDS&, std::ostream& out) {
+    home.cloud_off();
+    out << "the cloud is off\n";
+}
+
+void do_cloud_on(Home& home, const WORDS&, std::ostream& out) {
+    if (!home.cloud_on())
+        command_fail(home.cloud.is_on() ? "the gateway stays away" : "the cloud does not start");
+    out << "the cloud is on\n";
+}
+
+void do_wait(const WORDS& args, std::ostream&) {
+    tal_system_sleep(uint32_t(command_number(args[0], "SECONDS", 0, DAY_S) * 1000));
+}
+
+TOPIC_S own_commands(Home& home) {
+    return {
+        "The home",
+        {
+            {"powercut", "", "kill the gateway and wait until it is back", "powercut",
+             command_on(home, do_power_cut)},
+            {"cloud off", "", "stop the cloud and its broker", "cloud off",
+             command_on(home, do_cloud_off)},
+            {"cloud on", "", "start them and wait for the gateway", "cloud on",
+             command_on(home, do_cloud_on)},
+            {"wait", "SECONDS", "let time pass", "wait 2", do_wait},
+        },
+    };
+}
+
+}  // namespace
+
+TOPICS home_commands(Home& home) {
+    TOPICS topics = cloud_commands(home.cloud);
+    topics.push_back(own_commands(home));
+    return topics;
+}

@@ -1,0 +1,26 @@
+// A root and a network for programs that use the gateway's own paths and
+// interfaces, made with bubblewrap. `./run` and the tests both live in one.
+//
+// No rights are needed, the machine's own files and network stay as they are,
+// and nothing that is started in there outlives the program. The checkout and
+// the build can be read at their own paths; the checkout is the working folder.
+#pragma once
+
+#include <string>
+#include <vector>
+
+// Starts this program again in there, with the same arguments. Returns when it
+// is inside; ends the program when that can't be. The folders of the programs
+// and peers lie in `keep`; without it they begin empty and are gone afterwards.
+void enter_private_root(std::vector<std::string> args, const std::string& keep = "");
+bool in_private_root();
+
+// Empties those folders, for who opens one home after another.
+bool empty_private_root();
+
+// Lays the gateway's cable anew: `eth0` here, and its other end in a network
+// namespace of its own, where the phones are.
+bool lay_cable();
+constexpr char GATEWAY_IP[] = "10.0.0.2";
+constexpr char LAN_IP[] = "10.0.0.3";
+constexpr char LAN_NAMESPACE[] = "/run/netns/lan";  // for setns, and nsenter --net=
