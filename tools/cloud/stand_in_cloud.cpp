@@ -42,6 +42,14 @@ std::string local_key(CLOUD_STATE_S& st, const std::string& gw) {
     return found && found->bound ? found->local_key : "";
 }
 
+// With the cloud's own time of day: a gateway refuses what is old.
+std::string seal(CLOUD_STATE_S& st, const std::string& key, int protocol, std::string_view data,
+                 std::string_view members = {}) {
+    const std::string head = protocol_head({"2.3", cloud_next_serial(st), st.source});
+    const std::string text = protocol_text(uint32_t(protocol), cloud_time(st), data, members);
+    return head + cloud_seal(key, head, text);
+}
+
 struct TARGET_S {
     std::string device;
     std::string gw;    // the gateway it belongs to
@@ -200,10 +208,7 @@ int StandInCloud::bind(std::string_view uuid, int timeout_ms) {
             const std::lock_guard lock(st.mtx);
             listens = st.listens[topic];
         }
-        std::string payload;
-        rori_pack_protocol_data(PROTOCOL_CMD_CLOUD, "2.3", data, DIRECT_TOKEN,
-                                cloud_next_serial(st), st.source, cloud_key(gw.auth_key, "direct"),
-                                payload);
+        const std::string payload = seal(st, cloud_key(gw.auth_key, "direct"), DIRECT_TOKEN, data);
         if (const int ret = cloud_publish(st, topic, payload)) return ret;
 
         // Who begins to listen only now has missed it.
@@ -302,11 +307,7 @@ int StandInCloud::send(std::string_view device, int protocol, std::string_view d
     const JSON_PTR more(cJSON_ParseWithLength(members.data(), members.size()));
     if (key.empty() || !json || (!members.empty() && !cJSON_IsObject(more.get()))) return -2;
 
-    std::string payload;
-    const int packed = rori_pack_special_protocol_data(
-        PROTOCOL_CMD_CLOUD, "2.3", data, members, static_cast<uint32_t>(protocol),
-        cloud_next_serial(st), st.source, key, payload);
-    if (packed != 0) return packed;
+    const std::string payload = seal(st, key, protocol, data, members);
     std::string shown = to.name + ' ';
     const cJSON* dps = cJSON_GetObjectItem(json.get(), "dps");
     if (protocol == DP_COMMAND && dps)
