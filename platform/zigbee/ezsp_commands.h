@@ -21,6 +21,8 @@ struct ZB_VERSION_S {
 EmberStatus ezspVersion(uint8_t wanted_protocol, ZB_VERSION_S& version);
 
 constexpr uint8_t ZB_CONFIG_PACKET_BUFFERS = 0x01;
+constexpr uint8_t ZB_CONFIG_BINDING_TABLE = 0x04, ZB_CONFIG_ROUTE_TABLE = 0x07;
+constexpr uint8_t ZB_CONFIG_CHILDREN = 0x11;
 constexpr uint8_t EZSP_CONFIG_TRANSIENT_KEY_TIMEOUT_S = 0x36;
 constexpr uint8_t EZSP_CONFIG_TC_REJOINS_USING_WELL_KNOWN_KEY_TIMEOUT_S = 0x38;
 EmberStatus ezspGetConfigurationValue(uint8_t id, uint16_t& value);

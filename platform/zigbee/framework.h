@@ -82,8 +82,8 @@ R zb_call(const std::function<R(PARAMETERS...)>& hook, ARGUMENTS&&... arguments)
 
 // The kit's share of the start of a co-processor that is reset and configured:
 // endpoints, policies, the stored network. Routes, scans and an open window are
-// forgotten.
-void zb_framework_start();
+// forgotten. To have no network is no failure; one that does not start is.
+EmberStatus zb_framework_start();
 
 // --- Sending. The profile is that of the source endpoint, and `aps.sequence` is
 // written back. A success means that `send_done` will follow.
@@ -94,7 +94,7 @@ EmberStatus emberAfSendUnicast(uint16_t node, ZB_APS_S& aps, ZB_BYTES message); 
 EmberStatus emberAfSendMulticast(uint16_t group, ZB_APS_S& aps, ZB_BYTES message);
 EmberStatus emberAfSendBroadcast(uint16_t address, ZB_APS_S& aps, ZB_BYTES message);
 
-// --- For ezsp.cpp: the callbacks that end here.
+// --- For ezsp_callbacks.cpp: the callbacks that end here.
 
 void zb_on_message(const ZB_MESSAGE_S& message);
 void zb_on_stack_status(EmberStatus status);

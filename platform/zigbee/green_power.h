@@ -38,5 +38,5 @@ std::optional<ZB_GP_PAIRING_S> zb_gp_pairing_parse(ZB_BYTES payload);  // nothin
 
 uint8_t zb_gp_server(ZB_COMMAND_S& command);  // from a proxy; a ZCL status
 
-// For ezsp.cpp: the co-processor has heard it.
+// For ezsp_callbacks.cpp: the co-processor has heard it.
 void zb_on_gp_frame(const ZB_GP_FRAME_S& frame, uint8_t link, bool paired);
