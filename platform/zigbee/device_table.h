@@ -35,6 +35,7 @@ struct TAL_ZG_DEVICE_TABLE_S {
     uint8_t join_flag = 0;  // 1: it has joined anew or left since; not stored
 
     bool in_use() const { return node_id != ZB_NO_NODE; }
+    bool operator==(const TAL_ZG_DEVICE_TABLE_S&) const = default;
 };
 
 std::span<TAL_ZG_DEVICE_TABLE_S> zb_device_table();  // with the free entries

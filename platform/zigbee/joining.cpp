@@ -62,7 +62,8 @@ bool zb_network_opening() {
 EmberStatus zb_network_open_with_key(const EUI64& eui64, const ZB_KEY& key) {
     if (emberAfNetworkState() != ZB_JOINED) return ZB_FAILED;
     // A key lives for the time that is set when it is added.
-    EmberStatus status = ezspSetConfigurationValue(EZSP_CONFIG_TRANSIENT_KEY_TIMEOUT_S, KEY_WINDOW_S);
+    EmberStatus status =
+        ezspSetConfigurationValue(EZSP_CONFIG_TRANSIENT_KEY_TIMEOUT_S, KEY_WINDOW_S);
     if (emberAfGetNodeId() == ZB_COORDINATOR) {
         if (status == ZB_OK) status = ezspClearTransientLinkKeys();
         if (status == ZB_OK) status = ezspAddTransientLinkKey(eui64, key);
@@ -94,7 +95,8 @@ void zb_on_key_status(const EUI64& eui64, uint8_t status) {
         const uint16_t node =
             newcomer != state().newcomers.end() ? newcomer->second : zb_device_node_id(eui64);
         const EmberStatus sent = zb_zdo_leave(node, 0, ZB_APS_RETRY);
-        PR_WARN("%s failed its key exchange; sent away: 0x%02x", zb_eui64_text(eui64).c_str(), sent);
+        PR_WARN("%s failed its key exchange; sent away: 0x%02x", zb_eui64_text(eui64).c_str(),
+                sent);
     }
     if (status >= ZB_KEY_TIMEOUT && status <= ZB_KEY_VERIFIED) state().newcomers.erase(eui64);
     zb_call(zb_hooks().key_establishment, eui64, status);

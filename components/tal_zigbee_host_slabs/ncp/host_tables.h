@@ -9,6 +9,10 @@
 #include "platform/zigbee/device_table.h"
 #include "platform/zigbee/ias_zone.h"
 
+inline void deviceTableAlloc() {  // else at its first use
+    zb_device_table();
+}
+
 // The entries in use.
 std::vector<TAL_ZG_DEVICE_TABLE_S> deviceTableToRecords();
 std::vector<TAL_ZG_IAS_TABLE_S> iasZoneTableToRecords();

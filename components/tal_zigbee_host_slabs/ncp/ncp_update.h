@@ -10,9 +10,15 @@
 #include <cstdint>
 #include <string>
 
+#include "platform/zigbee/ezsp.h"
+#include "platform/zigbee/ota_file.h"
+
 // Flashes the element with this tag of the OTA file at `source`: 1 done, 0 not.
 // Once the bootloader was reached for, the link is closed and a reset requested.
 int ncpBootloadLaunch(const std::string& source, uint16_t tag = 0);
+
+// Its middle: the upload, to a bootloader that is waiting for it.
+bool ncpBootloadTransferEbl(const ZB_OTA_FILE_S& image, uint16_t tag);
 
 bool ncpBackupUpdatePending();  // there is a pair
 bool ncpPackagePresent();
@@ -25,7 +31,7 @@ enum class NCP_UPDATE_E { none, failed, done };
 // The backup pair; or the packaged one, if the co-processor does not answer.
 NCP_UPDATE_E ncpBackupForceUpdate();
 // The packaged pair, into a co-processor that speaks this protocol version.
-NCP_UPDATE_E ncpBackup65ForceUpdate(uint8_t protocol);
+NCP_UPDATE_E ncpBackup65ForceUpdate(uint8_t protocol = ZB_EZSP_VERSION);
 
 // "ugcoo" in the temporary folder tells the device's other software of such an update.
 void ncpUpgradeMarkerCreate();

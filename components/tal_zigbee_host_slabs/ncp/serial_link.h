@@ -20,6 +20,9 @@ int32_t ncpSerialPortId(std::string_view name);  // as tkl_uart.h wants it, or N
 // no flow control and only one stop bit.
 int ezspSetupSerialPort(int32_t& port, std::string& error, bool bootloader);
 
+// A time-out of the line, for plat_now_ms. The peer gets no quicker when that clock runs fast.
+int64_t ncpLineTimeout(int64_t timeout_ms);
+
 // Opens the link's port anew, with empty buffers. `tolerant`: a failure is none.
 int ezspInternalSerialInit(bool tolerant);
 int ncpSerialInit();

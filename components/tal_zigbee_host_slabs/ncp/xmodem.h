@@ -1,7 +1,7 @@
 // The co-processor's bootloader: its text menu, and the upload by XMODEM-CRC.
 //
 // It uses the port while the EZSP link is closed, and waits 5 s for each byte.
-// Every function logs why it gives false. Host loop only.
+// After a failed start or a reboot the port is closed. Host loop only.
 #pragma once
 
 #include <cstdint>
@@ -11,9 +11,8 @@
 constexpr size_t XMODEM_BLOCK = 128;
 
 bool ncpBootloaderCommsStart();  // opens the port, and chooses "upload"
-bool ncpBootloaderRun();         // chooses "run"
-void ncpBootloaderDelay();       // the 4 s that it takes to start
-void ncpBootloaderClose();
+bool ncpBootloaderReboot();      // chooses "run", and closes the port
+void ncpBootloaderDelay();       // the 4 s that either program takes to start
 
 bool checkForBootloaderMenu();
 bool checkForXmodemStart();

@@ -1,0 +1,117 @@
+#include "tal_zigbee_host_slabs/ncp/host_tables.h"
+
+#include <algorithm>
+#include <iterator>
+#include <optional>
+
+#include "runtime/tal_log.h"
+#include "tal_zigbee_host_slabs/host_cbs.h"
+
+namespace {
+
+using DEVICES = std::vector<TAL_ZG_DEVICE_TABLE_S>;
+
+// What the file holds, as far as we know.
+std::optional<DEVICES>& saved() {
+    static auto* devices = new std::optional<DEVICES>;
+    return *devices;
+}
+
+DEVICES stored_fields(DEVICES devices) {
+    for (TAL_ZG_DEVICE_TABLE_S& entry : devices)
+        entry.last_message_ms = entry.state = entry.join_flag = 0;
+    return devices;
+}
+
+template <class ENTRY>
+std::vector<ENTRY> entries_in_use(std::span<ENTRY> table) {
+    std::vector<ENTRY> records;
+    std::ranges::copy_if(table, std::back_inserter(records), &ENTRY::in_use);
+    return records;
+}
+
+// The number of records that fit.
+template <class ENTRY>
+int fill(std::span<ENTRY> table, const std::vector<ENTRY>& records) {
+    const size_t count = std::min(records.size(), table.size());
+    std::ranges::fill(table, ENTRY{});
+    std::copy_n(records.begin(), count, table.begin());
+    return int(count);
+}
+
+}  // namespace
+
+DEVICES deviceTableToRecords() {
+    DEVICES records = entries_in_use(zb_device_table());
+    if (records.size() == ZB_DEVICE_TABLE_SIZE)
+        PR_ERR("ERROR: device table ectype table full %d", int(records.size()));
+    return records;
+}
+
+std::vector<TAL_ZG_IAS_TABLE_S> iasZoneTableToRecords() {
+    auto records = entries_in_use(zb_ias_table());
+    if (records.size() == ZB_IAS_TABLE_SIZE)
+        PR_ERR("ERROR: iaszone ectype table full %d", int(records.size()));
+    return records;
+}
+
+void deviceTableSave() {
+    const auto& save = host_operate_cbs().device_table_save;
+    if (!save) return;
+    const DEVICES records = deviceTableToRecords();
+    DEVICES stored = stored_fields(records);
+    if (stored == saved()) return;
+    saved().reset();
+    if (const int ret = save(records)) {
+        PR_ERR("the device table is not saved: %d", ret);
+        return;
+    }
+    saved() = std::move(stored);
+}
+
+void deviceTableLoad() {
+    const DEVICES records = zb_call(host_operate_cbs().device_table_load);
+    if (records.empty()) return;
+    const int count = fill(zb_device_table(), records);
+    PR_NOTICE("device tabel load number %d", count);
+    saved() = stored_fields(deviceTableToRecords());
+}
+
+void iasZoneTableSave() {
+    if (const int ret = zb_call(host_operate_cbs().iaszone_table_save, iasZoneTableToRecords()))
+        PR_ERR("the zone table is not saved: %d", ret);
+}
+
+void iasZoneTableLoad() {
+    const auto records = zb_call(host_operate_cbs().iaszone_table_load);
+    if (records.empty()) return;
+    const int count = fill(zb_ias_table(), records);
+    PR_NOTICE("iaszone table load number: %d", count);
+}
+
+void deviceTableNetworkDown(EmberStatus status) {
+    PR_DEBUG("%d %d", status, emberAfNetworkState());
+    if (status != ZB_NETWORK_DOWN || emberAfNetworkState() != ZB_NO_NETWORK) return;
+    PR_NOTICE("DeviceTable: Clear State");
+    if (host_keep_table()) {
+        PR_NOTICE("Fault replacing, don't clear dev table.");
+        host_keep_table_set(false);
+        return;
+    }
+    PR_NOTICE("Will clear dev table.");
+    zb_device_table_clear();
+    zb_device_table_print();
+}
+
+void deviceTableUpdateState(uint16_t node, uint8_t state) {
+    if (node == ZB_COORDINATOR) return;
+    const TAL_ZG_DEVICE_TABLE_S* first = zb_device_by_node(node);
+    if (!first) {
+        PR_DEBUG("RORI: is need found dev:0x%04x.", node);
+        return;
+    }
+    if (first->state < ZB_DEVICE_JOINED || first->state == state) return;
+    for (TAL_ZG_DEVICE_TABLE_S& entry : zb_device_table())
+        if (entry.node_id == node) entry.state = state;
+    PR_DEBUG("state = %d.\n", state);
+}
