@@ -6,14 +6,16 @@
 #include <atomic>
 #include <condition_variable>
 #include <deque>
+#include <future>
 #include <mutex>
 
 #include "gw_cntl/gw_cntl.h"
 #include "network_link/network_link.h"
 #include "runtime/event_bus.h"
-#include "runtime/sw_timer.h"
+#include "runtime/workq.h"
 #include "storage/rori_ws_db.h"
 #include "tests/temp_dir.h"
+#include "tests/test_clock.h"
 
 namespace {
 
@@ -21,7 +23,6 @@ constexpr int64_t STEP_MS = 10'000;
 constexpr int64_t HOUR_MS = 3'600'000;
 constexpr const char* SCHEMA = R"([{"id":1,"mode":"rw","type":"raw"}])";
 
-std::atomic<int64_t> now_ms = 1;
 std::atomic<const char*> newest = "{}";  // what the cloud answers
 
 struct CALLS_S {
@@ -49,30 +50,28 @@ std::string next_call(int timeout_ms = 10'000) {
     return name;
 }
 
-// Moves the clock and wakes the timers, which wait in real time. The work of
-// the step before may not have set its timer yet, so this is repeated.
-std::string call_after(int64_t ms, int64_t repeat_ms = 0) {
-    static const TIMER_ID wake = [] {
-        TIMER_ID id = 0;
-        sys_add_timer([] {}, id);
-        return id;
-    }();
-    now_ms += ms;
-    for (int i = 0; i < 200; i++) {
-        sys_start_timer(wake, 1, TIMER_ONCE);
-        if (const std::string name = next_call(20); !name.empty()) return name;
-        if (repeat_ms == 0 && i > 5) return "";
-        now_ms += repeat_ms;
-    }
-    return "";
+void settle_queue() {
+    const auto done = std::make_shared<std::promise<void>>();
+    ASSERT_EQ(tal_workq_schedule(WORKQ_SYSTEM, [done] { done->set_value(); }), 0);
+    done->get_future().wait();
+}
+
+std::string call_after(int64_t ms) {
+    settle_queue();  // the step before has set its timer
+    clock_pass(ms);
+    settle_queue();
+    return next_call(0);
 }
 std::string next_step() {
-    return call_after(STEP_MS, STEP_MS);
+    std::string name;
+    for (int i = 0; i < 200 && name.empty(); i++) name = call_after(STEP_MS);
+    return name;
 }
 
 class SchemaUpgrade : public testing::Test {
 protected:
     void SetUp() override {
+        clock_stop();
         ASSERT_EQ(ws_db_init(dir_.path()), 0);
         ASSERT_EQ(wd_gw_schema_write("s1", SCHEMA), 0);
         ASSERT_EQ(gw_cntl_update([](GW_CNTL_S& gw) {
@@ -176,9 +175,6 @@ TEST_F(SchemaUpgrade, KeepsTheGatewaysOwnSchema) {
 
 }  // namespace
 
-int64_t plat_now_ms() {
-    return now_ms;
-}
 int get_mqc_conn_stat() {
     return 1;
 }
