@@ -1,6 +1,5 @@
 #include "ravlo_cxx/obj_registry.h"
-
-#include <unistd.h>
+#include "ravlo_cxx/timeUtils.h"
 
 #include <algorithm>
 #include <map>
@@ -8,7 +7,7 @@
 
 namespace {
 
-constexpr useconds_t LOOK_AGAIN_US = 10'000;
+constexpr int64_t LOOK_AGAIN_US = 10'000;
 
 struct ENTRY_S {
     void* object;
@@ -66,7 +65,7 @@ void* obj_registry_get(const std::string& name) {
 void* obj_registry_wait(const std::string& name) {
     for (;;) {
         if (void* object = obj_registry_get(name)) return object;
-        usleep(LOOK_AGAIN_US);
+        timeUtils_sleepUs(LOOK_AGAIN_US);
     }
 }
 

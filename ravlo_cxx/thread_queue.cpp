@@ -10,6 +10,7 @@
 #include <mutex>
 
 #include "ravlo_cxx/console.h"
+#include "ravlo_cxx/timeUtils.h"
 
 pthque_list* pthque_ListNew() {
     return new pthque_list;
@@ -67,7 +68,8 @@ namespace {
 template <typename READY>
 bool wait(std::condition_variable& cond, std::unique_lock<std::mutex>& lock, int timeout_ms,
           READY ready) {
-    if (timeout_ms >= 0) return cond.wait_for(lock, std::chrono::milliseconds(timeout_ms), ready);
+    if (timeout_ms >= 0)
+        return cond.wait_for(lock, std::chrono::milliseconds(timeUtils_realMs(timeout_ms)), ready);
     cond.wait(lock, ready);
     return true;
 }

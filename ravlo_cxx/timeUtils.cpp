@@ -23,3 +23,7 @@ int timeUtils_sleepUs(int64_t us) {
     span.tv_usec = static_cast<suseconds_t>(us % SECOND_US);
     return select(0, nullptr, nullptr, nullptr, &span);
 }
+
+int64_t timeUtils_realMs(int64_t ms) {
+    return ms;
+}

@@ -11,3 +11,7 @@ int timeUtils_sleepUs(int64_t us) {
     tal_system_sleep(uint32_t(us / 1000));
     return 0;
 }
+
+int64_t timeUtils_realMs(int64_t ms) {
+    return plat_real_ms(ms);
+}
