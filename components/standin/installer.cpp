@@ -1,4 +1,5 @@
 // No installer mode.
+#include "rori_z3/needs.h"
 #include "runtime/types.h"
 #include "svc_gw_base/needs.h"
 
@@ -29,4 +30,8 @@ int engr_send_gw_dev_cmd(DP_CMD_TYPE_E, JSON_PTR) {
 
 int engr_sf_adapter_ops_reg(const SF_SUBDEV_OPS_S&) {
     return OPRT_OK;
+}
+
+int gw_engr_app_ext_reg_handler(std::string_view, std::function<int(std::string_view)>) {
+    return OPRT_NOT_SUPPORTED;
 }

@@ -1,0 +1,112 @@
+#include "rori_z3/host_link.h"
+
+#include "rori_z3/clusters.h"
+#include "rori_z3/command/endpoints.h"
+#include "rori_z3/needs.h"
+#include "rori_z3/network/start.h"
+#include "runtime/tal_os.h"
+#include "subdev/subdev_core.h"
+#include "tal_zigbee_host_slabs/host_channel.h"
+#include "tal_zigbee_host_slabs/join/descriptor.h"
+
+namespace {
+
+constexpr uint32_t PAUSE_MS = 100;
+constexpr uint32_t BLOCK_PAUSE_MS = 20;
+constexpr uint32_t FLOOD_PAUSE_MS = 180;  // more, for a frame that every router repeats
+constexpr size_t ONE_FRAME_BYTES = 66;
+
+int send_to(uint16_t port, const TY_Z3_MSG_S& msg) {
+    if (host_channel_send(port, msg) == 0) return 0;
+    PR_ERR("umw send to  error.");
+    return OPRT_COM_ERROR;
+}
+
+int send_frame(const TY_APS_FRAME_S& frame) {
+    if (frame.data.size() > Z3_FRAME_DOWN_MAX) {
+        PR_ERR("frame of %zu bytes is too long", frame.data.size());
+        return OPRT_COM_ERROR;
+    }
+    const int interval_ms = rori_zigbee_smb_get_sce_interval();
+    TY_Z3_MSG_S msg = host_msg(TO_HOST_E::send_frame, frame);
+    if (frame.clusterId == Z3_CLUSTER_BLOCK_TRANSFER) msg.delay = BLOCK_PAUSE_MS;
+    if (interval_ms > 0) msg.delay = uint32_t(interval_ms);
+    const int ret = rori_z3_MsgSendTo(msg);
+
+    const bool floods =
+        frame.broadcast || frame.sendMode == Z3_SEND_GROUP || frame.sendMode == Z3_SEND_BROADCAST;
+    if (floods && interval_ms <= 0) tal_system_sleep(FLOOD_PAUSE_MS);
+    return ret;
+}
+
+}  // namespace
+
+int rori_z3_MsgSendTo(const TY_Z3_MSG_S& msg) {
+    const int ret = rori_z3_msg_send_unpaced(msg);
+    if (ret == 0) tal_system_sleep(msg.delay ? msg.delay : PAUSE_MS);
+    return ret;
+}
+
+int rori_z3_msg_send_unpaced(const TY_Z3_MSG_S& msg) {
+    return send_to(Z3_HOST_PORT, msg);
+}
+
+int rori_z3_MsgSendToDbg(const TY_Z3_MSG_S& msg) {
+    return send_to(Z3_DEBUG_PORT, msg);
+}
+
+int rori_z3_send_zcl(const TY_APS_FRAME_S& frame) {
+    // It would wait in the host's socket, and switch a lamp hours later.
+    if (!rori_z3_host_is_connected()) {
+        PR_WARN("zigbee host is not connected, frame dropped");
+        return OPRT_COM_ERROR;
+    }
+    if (frame.data.size() <= ONE_FRAME_BYTES) return send_frame(frame);
+
+    const std::string id = zb_eui64_text(frame.eui64);
+    const DEV_IF_PTR dev = rori_iot_get_dev_if(id);
+    if (!dev) {
+        PR_ERR("don't found device! dev_id: %s.", id.c_str());
+        return OPRT_COM_ERROR;
+    }
+    return rori_z3_uddd2_is_big_data(dev->uddd2) ? rori_svc_packet_send(frame) : send_frame(frame);
+}
+
+int rori_z3_grp_ctrl_send(uint8_t dpid, TY_APS_FRAME_S& frame) {
+    if (rori_z3_set_ep_by_dp(dpid, frame) != 0) {
+        PR_ERR("set rori aps frame data failed.");
+        return OPRT_COM_ERROR;
+    }
+    if (frame.sendMode != Z3_SEND_GROUP) return rori_z3_send_zcl(frame);
+
+    std::vector<int> indexes;
+    if (__get_grp_indexs(dpid, frame, indexes) != 0) {
+        PR_ERR("call __get_grp_indexs failed,dpid:%d", dpid);
+        return OPRT_COM_ERROR;
+    }
+    PR_DEBUG("index_cnt:%zu", indexes.size());
+    int ret = 0;
+    for (const int index : indexes) {
+        TY_APS_FRAME_S to_group = frame;
+        to_group.groupId = uint16_t(frame.groupId + index);
+        PR_DEBUG("control grp id is %d index:%d  ...", to_group.groupId, index);
+        ret = rori_z3_send_zcl(to_group);
+    }
+    return ret;
+}
+
+int rori_z3_host_counter_print() {
+    return rori_z3_MsgSendTo(host_msg(TO_HOST_E::print_counters));
+}
+
+TY_APS_FRAME_S rori_z3_frame_to(const EUI64& eui64, uint16_t cluster, uint8_t cmd_type,
+                                uint8_t cmd_id, std::vector<uint8_t> data) {
+    return {.eui64 = eui64,
+            .profileId = Z3_PROFILE_HA,
+            .clusterId = cluster,
+            .srcEp = 1,
+            .dstEp = 1,
+            .cmdType = cmd_type,
+            .cmdId = cmd_id,
+            .data = std::move(data)};
+}

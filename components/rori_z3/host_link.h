@@ -1,0 +1,37 @@
+// What the device layer sends to the Zigbee host.
+//
+//   rori_z3_MsgSendTo(host_msg(TO_HOST_E::set_channel, uint8_t{15}));
+//
+// The air takes few frames, so each sender sleeps after its message: 100 ms as a
+// rule. Nothing else orders the senders. Call from any thread that may sleep,
+// which the shared ones may not: they go by z3_work.h.
+//
+// Results: 0, or -1 when nothing was sent. 0 doesn't say that it has arrived.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "tal_zigbee_host_slabs/host_message.h"
+
+// Sleeps the message's `delay`, but not after a failure.
+int rori_z3_MsgSendTo(const TY_Z3_MSG_S& msg);
+// Without the pause, for what puts no frame on the air to a device.
+int rori_z3_msg_send_unpaced(const TY_Z3_MSG_S& msg);
+int rori_z3_MsgSendToDbg(const TY_Z3_MSG_S& msg);  // to a diagnostic program; no pause
+
+// A frame to a device costs 100 ms, one to a group or to all 280 ms; a scene
+// interval that the user has set replaces both. Long ones go by block transfer
+// where the device can, with that result. -1 also until the host has answered,
+// and for more than Z3_FRAME_DOWN_MAX bytes.
+int rori_z3_send_zcl(const TY_APS_FRAME_S& frame);
+
+// Sets `dstEp` to the endpoint of the DP and sends; a group frame goes to the
+// group of that endpoint.
+int rori_z3_grp_ctrl_send(uint8_t dpid, TY_APS_FRAME_S& frame);
+
+int rori_z3_host_counter_print();  // the host logs the radio's counters
+
+// A frame of the Home Automation profile between the endpoints 1.
+TY_APS_FRAME_S rori_z3_frame_to(const EUI64& eui64, uint16_t cluster, uint8_t cmd_type,
+                                uint8_t cmd_id, std::vector<uint8_t> data = {});

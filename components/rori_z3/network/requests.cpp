@@ -1,0 +1,348 @@
+#include "rori_z3/network/requests.h"
+
+#include <time.h>
+
+#include <algorithm>
+#include <atomic>
+#include <charconv>
+
+#include "gw_cntl/gw_cntl.h"
+#include "gw_cntl/gw_event.h"
+#include "gw_cntl/rori_iot_config.h"
+#include "rori_z3/clusters.h"
+#include "rori_z3/encoders/encoder.h"
+#include "rori_z3/encoders/scene_panels.h"
+#include "rori_z3/host_link.h"
+#include "rori_z3/join/window.h"
+#include "rori_z3/needs.h"
+#include "rori_z3/z3_work.h"
+#include "runtime/bytes.h"
+#include "runtime/uni_codec.h"
+#include "runtime/uni_text.h"
+#include "runtime/uni_time.h"
+#include "subdev/services/gw_debug_log.h"
+#include "subdev/services/subdev_meta.h"
+#include "subdev/subdev_api.h"
+#include "subdev/subdev_ext_api.h"
+#include "svc_gw_base/rori_iot_api.h"
+#include "svc_rori_cloud/mqc_app.h"
+#include "tal_zigbee_host_slabs/join/descriptor.h"
+#include "tal_zigbee_host_slabs/zcl_attribute.h"
+
+namespace {
+
+constexpr uint8_t BASIC_CMD_REBOOT = 0xE2;
+constexpr size_t REBOOT_IDS_MAX = 8;
+constexpr uint8_t GROUPS_CMD_RELATION = 0xF0;
+constexpr int RELATIONS_MAX = 20;
+constexpr size_t USER_PAYLOAD_MAX = 128;
+constexpr uint16_t BASIC_ATTR_HEARTBEAT_TIME = 0xFFCF;
+
+struct STATE_S {
+    std::mutex mtx;  // guards ncp_ops
+    NCP_OPS ncp_ops;
+    std::atomic<bool> has_set_clock = false;
+};
+
+// Never destroyed: threads may still use it while the process exits.
+STATE_S& state() {
+    static auto* st = new STATE_S;
+    return *st;
+}
+
+// False unless all of the text is a number that fits.
+template <class NUMBER>
+bool parse(std::string_view text, NUMBER& number, int base = 10) {
+    if (base == 16 && (text.starts_with("0x") || text.starts_with("0X"))) text.remove_prefix(2);
+    const auto [end, error] = std::from_chars(text.begin(), text.end(), number, base);
+    return error == std::errc() && end == text.end();
+}
+
+int send_relation(const EUI64& remote, std::vector<uint8_t> payload) {
+    const int ret = rori_z3_send_zcl(rori_z3_frame_to(remote, Z3_CLUSTER_GROUPS, Z3_CMD_CLUSTER,
+                                                      GROUPS_CMD_RELATION, std::move(payload)));
+    if (ret != 0) PR_ERR("Z3 send group relationship error: %d", ret);
+    return ret;
+}
+
+std::optional<TY_APS_FRAME_S> frame_of_user(const cJSON* root) {
+    const std::optional<EUI64> eui64 = z3_eui64_parse(json_string(root, "mac"));
+    const cJSON* type = cJSON_GetObjectItem(root, "privatetype");
+    const char* payload = cJSON_GetStringValue(cJSON_GetObjectItem(root, "payload"));
+    if (!eui64 || !cJSON_IsNumber(type) || !payload) return std::nullopt;
+
+    TY_APS_FRAME_S frame =
+        rori_z3_frame_to(*eui64, 0, type->valueint > 0 ? Z3_CMD_CLUSTER : Z3_CMD_GLOBAL, 0);
+    frame.data.resize(std::min(std::string_view(payload).size() / 2, USER_PAYLOAD_MAX));
+    const bool is_whole = parse(json_string(root, "desep"), frame.dstEp, 16) &&
+                          parse(json_string(root, "cluster"), frame.clusterId, 16) &&
+                          parse(json_string(root, "cmd"), frame.cmdId, 16) &&
+                          rori_z3_hex_str_to_bin(payload, frame.data) == 0;
+    return is_whole ? std::optional(frame) : std::nullopt;
+}
+
+int take_heartbeat_time(const std::string& dev_id, std::span<const uint8_t> value) {
+    const auto told_s = uint32_t(ByteReader(value).le(std::min<size_t>(value.size(), 2)));
+    PR_DEBUG("time:%d,time_len:%zu.", int(told_s), value.size());
+    const DEV_IF_PTR dev = rori_iot_get_dev_if(dev_id);
+    if (!dev) {
+        PR_ERR("dev:%s not exist.", dev_id.c_str());
+        return OPRT_COM_ERROR;
+    }
+    if (!rori_z3_uddd_is_sleepy(dev->uddd)) {
+        PR_DEBUG("Not a low-power device and not rpt lpdev heatbeat time");
+        return 0;
+    }
+    if (told_s == 0) {
+        PR_DEBUG("device not support lpdev heatbeat time, because timelen is 0");
+        return 0;
+    }
+    const uint32_t timeout_s = 3 * std::max<uint32_t>(told_s, 20);  // two may get lost
+    (void)rori_z3_dev_info_sto_set(dev_id, timeout_s, true);        // logs by itself
+    PR_DEBUG("di->bind:%d", dev->bind);
+    if (!dev->bind) return 0;  // it is asked again after its bind
+    PR_DEBUG("subdev already bind, rpt lpdev:%s heatbeat time", dev_id.c_str());
+    const std::string meta = R"({\"subLowPowerHeartbeat\":)" + std::to_string(timeout_s) + "}";
+    (void)gw_http_report_subdev_meta({&dev_id, 1}, meta);  // logs by itself
+    return 0;
+}
+
+void upload(const std::string& text) {
+    if (const int ret = gw_debug_log_upload(text)) PR_ERR("gw_debug_log_upload err:%d", ret);
+}
+
+void set_system_clock_once(TIME_S posix) {
+    if (state().has_set_clock.exchange(true)) return;
+    const timespec now = {.tv_sec = time_t(posix), .tv_nsec = 0};
+    if (rori_get_config().sync_systime && clock_settime(CLOCK_REALTIME, &now) != 0)
+        PR_ERR("clock_settime errno:%d", errno);
+    gw_subdev_time_sync_hook();
+}
+
+}  // namespace
+
+int rori_z3_whitelist_add_cb(std::string_view dev_id, uint32_t timeout_s) {
+    return rori_z3_MsgSendTo(
+        host_msg(TO_HOST_E::whitelist, Z3_WHITELIST_S{timeout_s, std::string(dev_id)}));
+}
+
+int rori_z3_whitelist_done_cb() {
+    return rori_z3_MsgSendTo(host_msg(TO_HOST_E::replacement_info));
+}
+
+int rori_z3_set_subdev_safemode(uint8_t mode) {
+    PR_DEBUG("set subdev safemode:%d", mode);
+    return rori_z3_MsgSendTo(host_msg(TO_HOST_E::safe_mode, mode));
+}
+
+int rori_z3_fault_replace_notify() {
+    return rori_z3_MsgSendTo(host_msg(TO_HOST_E::fault_replace));
+}
+
+int rori_z3_subdev_reboot(std::span<const std::string> dev_ids) {
+    if (dev_ids.empty() || dev_ids.size() > REBOOT_IDS_MAX) {
+        PR_ERR("Invalid param num == %zu", dev_ids.size());
+        return OPRT_INVALID_PARM;
+    }
+    TY_APS_FRAME_S frame = rori_z3_frame_to({}, Z3_CLUSTER_BASIC, Z3_CMD_CLUSTER, BASIC_CMD_REBOOT);
+    frame.dstEp = Z3_ENDPOINT_ALL;
+    frame.sendMode = Z3_SEND_BROADCAST;
+    frame.noApsRetry = true;
+    bool is_all = false;
+    for (const std::string& id : dev_ids) {
+        const std::optional<EUI64> eui64 = z3_eui64_parse(id);
+        if (!eui64) {
+            PR_ERR("Invalid param id == %s", uni_printable(id).c_str());
+            return OPRT_INVALID_PARM;
+        }
+        is_all = is_all || *eui64 == ZB_EUI64_ANY;
+        frame.data.insert(frame.data.end(), eui64->rbegin(), eui64->rend());  // as in the text
+    }
+    if (is_all) frame.data.assign(ZB_EUI64_ANY.begin(), ZB_EUI64_ANY.end());
+    return rori_z3_send_zcl(frame);
+}
+
+int rori_z3_local_group_relation_reg() {
+    return mqc_app_reg_ext_proto("localGroupRelation", rori_z3_local_group_relation_handle);
+}
+
+int rori_z3_local_group_relation_handle(const cJSON* request) {
+    const std::optional<EUI64> remote = z3_eui64_parse(json_string(request, "nodeId"));
+    if (!remote) {
+        PR_ERR("nodeId params invailed");
+        return OPRT_BAD_JSON;
+    }
+    std::vector<uint8_t> payload;
+    if (const int ret = remote_dimmable_scene_get_group_relation(request, payload); ret != 0) {
+        PR_ERR("remote_dimmable_scene_get_group_relation error: %d", ret);
+        return OPRT_BAD_JSON;
+    }
+    return z3_work_post(std::bind_front(send_relation, *remote, payload));
+}
+
+int rori_z3_remote_group_relation_req(std::string_view dev_id) {
+    const std::optional<EUI64> remote = z3_eui64_parse(dev_id);
+    if (!remote) return OPRT_INVALID_PARM;
+    const std::string body = R"({"nodeId":")" + std::string(dev_id) + R"(","type":0})";
+    JSON_PTR answer;
+    int ret = rori_iot_httpc_gw_common_post("rori.device.remote.local.relation.get", "1.0", body,
+                                            {}, &answer);
+    if (ret != 0 || !answer) {
+        PR_ERR("remote_dimmable_scene_group_retry error:%d, data:%s", ret, body.c_str());
+        return OPRT_COM_ERROR;
+    }
+    std::vector<uint8_t> payload;
+    ret = remote_dimmable_scene_get_group_relation(answer.get(), payload);
+    if (ret == 0) return send_relation(*remote, std::move(payload));
+    PR_ERR("remote_dimmable_scene_get_group_relation error:%d", ret);
+    return OPRT_BAD_JSON;
+}
+
+int remote_dimmable_scene_get_group_relation(const cJSON* object, std::vector<uint8_t>& payload) {
+    const cJSON* locals = cJSON_GetObjectItem(object, "locals");
+    const int count = cJSON_GetArraySize(locals);
+    if (!cJSON_IsArray(locals) || count == 0) {
+        PR_ERR("%s", cJSON_IsArray(locals) ? "grp_cnt params invailed" : "locals params invailed");
+        return OPRT_BAD_JSON;
+    }
+    if (count > RELATIONS_MAX) {
+        PR_ERR("buffer not have enough space");
+        return OPRT_INVALID_PARM;
+    }
+    ByteWriter out;
+    out.u8(uint8_t(count));
+    const cJSON* local = nullptr;
+    cJSON_ArrayForEach(local, locals) {
+        uint16_t local_id = 0;
+        const cJSON* order = cJSON_GetObjectItem(local, "order");
+        if (!parse(json_string(local, "localId"), local_id) || !cJSON_IsNumber(order)) {
+            PR_ERR("p_localId  or p_order params invailed");
+            return OPRT_BAD_JSON;
+        }
+        out.le16(local_id).u8(uint8_t(order->valueint));
+    }
+    payload = out.take();
+    return 0;
+}
+
+int rori_engineer_composite_sce_set(std::string_view dev_id,
+                                    std::span<const Z3_PANEL_SCENE_S> scenes, uint8_t dpid) {
+    PR_DEBUG("rori_engineer_composite_sce_set");
+    const std::optional<EUI64> eui64 = z3_eui64_parse(dev_id);
+    const DEV_IF_PTR dev = eui64 ? rori_iot_get_dev_if(dev_id) : nullptr;
+    if (!dev) {
+        PR_ERR("do not found device dev_id:%s", uni_printable(dev_id).c_str());
+        return OPRT_COM_ERROR;
+    }
+    for (const Z3_PANEL_SCENE_S& scene : scenes) {
+        uint32_t grp_id = 0;
+        uint32_t sce_id = 0;
+        const bool has_numbers = parse(scene.grp_id, grp_id) && parse(scene.sce_id, sce_id);
+        ByteWriter value;
+        value.be32(scene.button).be32(grp_id).be32(sce_id).padded_text(scene.sce_name, 5);
+        const DP_RAW_CMD_S raw = {.cid = dev->id, .dpid = dpid, .mb_id = {}, .data = value.take()};
+        TY_APS_FRAME_S frame = {.eui64 = *eui64, .profileId = Z3_PROFILE_HA, .srcEp = 1};
+        if (has_numbers && DevDataDown_ScenePanel(dev->uddd, {.raw = &raw}, frame) == 0) continue;
+        PR_ERR("rori_engineer_composite_sce_set error");
+        return OPRT_COM_ERROR;
+    }
+    return 0;
+}
+
+void gw_user_cmd_send(std::string_view json) {
+    PR_DEBUG("cmd_len:%zu", json.size());
+    const JSON_PTR root(cJSON_ParseWithLength(json.data(), json.size()));
+    const std::optional<TY_APS_FRAME_S> frame = frame_of_user(root.get());
+    if (!frame) {
+        PR_ERR("user command is incomplete");
+        return;
+    }
+    PR_DEBUG("%s", json_text(root).c_str());
+    rori_z3_print_msg(*frame, "gw_user_cmd_send");
+    (void)rori_z3_send_zcl(*frame);  // logs by itself
+}
+
+int rori_z3_lpdev_hb_time_handle(const Z3_HEARTBEAT_TIME_S& told) {
+    return take_heartbeat_time(zb_eui64_text(told.eui64), told.value);
+}
+
+int rori_z3_lpdev_hb_time_handle(std::string_view dev_id, const TY_APS_FRAME_S& frame) {
+    uint8_t value[2] = {};
+    size_t length = 0;
+    const int ret =
+        rori_z3_GetAttributerVal(frame.data, BASIC_ATTR_HEARTBEAT_TIME, value, length, frame.cmdId);
+    return ret != 0 ? OPRT_COM_ERROR : take_heartbeat_time(std::string(dev_id), {value, length});
+}
+
+int rori_z3_z3netinfo_provider(const cJSON*) {
+    return rori_z3_msg_send_unpaced(host_msg(TO_HOST_E::debug_network_info));
+}
+
+int rori_z3_wifi_rssi_provider(const cJSON*) {
+    int8_t rssi = 0;
+    if (rori_devos_get_rssi(rssi) != 0) return OPRT_COM_ERROR;
+    return z3_cloud_post([rssi] { upload("rssi:" + std::to_string(rssi) + "dBm"); });
+}
+
+void rori_z3_net_params_upload(const TAL_ZG_NWK_INFO_S& net) {
+    char head[128];
+    snprintf(head, sizeof head, "zigChannel:%d,panId:0x%04x,expanId:%.16s,nwkkey:", net.channel,
+             net.panId, net.extendedPanId.c_str());
+    PR_DEBUG("rpt netWorkKey:%s***", head);
+    std::string key = uni_hex_to_ascs(net.nwk_key);
+    std::ranges::transform(key, key.begin(), uni_tolower);
+    upload(head + key);
+}
+
+int rori_z3_reg_ncp_ops(NCP_OPS ops) {
+    const std::lock_guard lock(state().mtx);
+    std::swap(state().ncp_ops, ops);
+    return 0;
+}
+
+void rori_host_system_operate_handle(const Z3_OPERATE_S& request) {
+    std::unique_lock lock(state().mtx);
+    const NCP_OPS ops = state().ncp_ops;
+    lock.unlock();
+    switch (request.operation) {
+        case Z3_OPERATE_REBOOT:
+            PR_DEBUG("##### reboot gateway app now ######");
+            (void)gw_event_publish(GW_EVT_CTL_REBOOT);  // the application's to do
+            break;
+        case Z3_OPERATE_NCP_RESET:
+            PR_DEBUG("##### ncp hard reset ######");
+            if (ops.ncp_hard_reset) ops.ncp_hard_reset();
+            break;
+        case Z3_OPERATE_BOOTLOADER:
+            PR_DEBUG("##### ncp enter bootloader ######");
+            if (ops.ncp_enter_bootloader) ops.ncp_enter_bootloader(request.argument);
+            break;
+        default:
+            PR_ERR("Unknow host system operate %d", request.operation);
+    }
+}
+
+int rori_z3_time_sync_handle(bool may_log) {
+    constexpr uint32_t YEAR_2000_S = 946'684'800;
+    constexpr uint32_t DEVICES_ZONE_S = 28'800;  // they take their "UTC" to lie in UTC+8
+    const bool has_zone = uni_time_check_time_zone_sync() == 0;
+    if (!has_zone || uni_time_check_time_sync() != 0) {
+        if (may_log)
+            PR_DEBUG("%s", has_zone ? "Time is not synchronized" : "Time zone is not synchronized");
+        return OPRT_COM_ERROR;
+    }
+    const int32_t zone_s = uni_get_time_zone_seconds();
+    if (UNI_TM_S now; uni_local_time_get(now) != 0 || now.tm_year + 1900 <= 2017)
+        return rori_z3_MsgSendTo(host_msg(TO_HOST_E::time_zone, zone_s));
+
+    const TIME_S posix = uni_time_get_posix();
+    const TIME_S with_summer = uni_time_get_sum_posix();
+    set_system_clock_once(posix);
+    PR_DEBUG("Update z3 time.");
+    PR_DEBUG("get posix sum time: %u", unsigned(with_summer));
+    PR_DEBUG("get posix time zone: %d", int(zone_s));
+    PR_DEBUG("get posix time: %u", unsigned(posix));
+    const uint32_t local = with_summer - YEAR_2000_S + uint32_t(zone_s);
+    const Z3_TIME_S time = {local - DEVICES_ZONE_S, local, posix, zone_s};
+    return rori_z3_MsgSendTo(host_msg(TO_HOST_E::time, time));
+}

@@ -1,0 +1,260 @@
+#include "rori_z3/network/services.h"
+
+#include "gw_cntl/gw_cntl.h"
+#include "rori_z3/command/status_query.h"
+#include "rori_z3/join/window.h"
+#include "rori_z3/needs.h"
+#include "rori_z3/network/firmware.h"
+#include "rori_z3/network/radio.h"
+#include "rori_z3/network/requests.h"
+#include "rori_z3/report/link_filter.h"
+#include "rori_z3/z3_work.h"
+#include "subdev/services/gw_debug_log.h"
+#include "subdev/services/gw_msg_queue.h"
+#include "subdev/services/gw_weather.h"
+#include "subdev/subdev_api.h"
+#include "subdev/subdev_ext_api.h"
+#include "svc_gw_base/protocol_mgr.h"
+#include "svc_rori_cloud/mqc_app.h"
+#include "tal_zigbee_host_slabs/join/descriptor.h"
+#include "tal_zigbee_host_slabs/join/rori_whitelist_mgr.h"
+
+namespace {
+
+constexpr uint32_t HEARTBEAT_QUERIES = 4;
+
+constexpr int64_t QUERY_TICK_MS = 1000;
+constexpr int64_t LINK_FILTER_TAIL_MS = 3000;
+constexpr int64_t BROADCAST_AFTER_MS = 8000;
+constexpr int64_t USER_NOTIFY_AFTER_MS = 8000;
+
+constexpr int64_t PACE_TICK_MS = 10'000;
+constexpr unsigned PACE_BURST = 3;
+constexpr unsigned PACE_PERIOD_TICKS = 2160;
+constexpr unsigned PACE_IDLE_TICKS = 17;  // after the last join
+
+void rori_z3_query_tick_cb();
+void rori_z3_query_broadcast_cb();
+void rori_z3_query_sleepy_cb();
+void rori_z3_report_ctr_pace_cb();
+
+struct PACE_S {
+    bool join_seen = false;  // since the last tick
+    bool join_pending = false;
+    unsigned idle = 0;
+    unsigned period = 0;
+    unsigned burst = 0;
+};
+
+struct STATE_S {
+    std::mutex mtx;       // guards the next two
+    std::string awaited;  // the device that was asked last, until it answers
+    PACE_S pace;
+
+    SUBDEV_ITER_S walk;  // only on "z3_work"
+    Z3Timer query_tick{rori_z3_query_tick_cb};
+    Z3Timer query_broadcast{rori_z3_query_broadcast_cb};
+    Z3Timer query_sleepy{rori_z3_query_sleepy_cb};
+    Z3Timer pace_tick{rori_z3_report_ctr_pace_cb};
+    Z3Timer user_notify{rori_z3_user_dev_notify};
+};
+
+// Never destroyed: threads may still use it while the process exits.
+STATE_S& state() {
+    static auto* st = new STATE_S;
+    return *st;
+}
+
+// --- heartbeats
+
+uint32_t heartbeat_timeout_s(std::string_view dev_id, uint32_t uddd) {
+    constexpr uint32_t PLAIN_LOCK = rori_z3_uddd_make(Z3_KIND_HA, Z3_CAT_LOCK, 0);
+    if (rori_z3_uddd_is_green_power(uddd)) return SUBDEV_HB_UNWATCHED;
+    if (rori_z3_uddd_is_encrypt_lock(uddd) || rex_lock_is_encrypt_dev(uddd)) return 300;
+    if ((uddd & 0x00FFFFFF) == PLAIN_LOCK) return 600;
+    if (!rori_z3_uddd_is_sleepy(uddd)) return rori_z3_uddd_is_bridge_child(uddd) ? 60 : 210;
+    uint32_t told_s = 0;
+    return rori_z3_dev_info_sto_get(dev_id, told_s) == 0 ? told_s : 43'200;
+}
+
+int watch_device(const DEV_IF_S& dev) {
+    if (dev.tp == DEV_TYPE_ZIGBEE) (void)rori_z3_heartbeat_set(dev);  // logged
+    return 0;
+}
+
+// --- the status queries after the start
+
+void query(const DEV_IF_S& dev) {
+    const int ret = rori_Z3_GetDevStatusPro_process(dev.id, dev.uddd);
+    if (ret < 0) PR_ERR("rori_Z3_GetDevStatusPro_process err:%d", ret);
+}
+
+// Whether somebody would hear the answers.
+bool is_online() {
+    const bool is_installer = gw_mgr_get_engr_mode();
+    if (rori_iot_ext_get_net_stat() == (is_installer ? NET_LINK_UP : NET_CLOUD)) return true;
+    PR_TRACE("%s", is_installer ? "get_gw_nw_status is not lan valid"
+                                : "get_gw_nw_status is not wan valid");
+    return false;
+}
+
+void rori_z3_query_tick_cb() {
+    STATE_S& st = state();
+    if (const auto& tick = rori_reliable_trd_get_ops().tick) tick();
+    if (!is_online()) return st.query_tick.start(QUERY_TICK_MS);
+
+    const DEV_IF_PTR dev = rori_iot_dev_if_traversal(st.walk);
+    const bool is_asked = dev && dev->tp == DEV_TYPE_ZIGBEE && !rori_z3_uddd_is_sleepy(dev->uddd);
+    std::unique_lock lock(st.mtx);
+    st.awaited = is_asked ? dev->id : "";
+    if (dev)
+        st.query_tick.start(QUERY_TICK_MS);
+    else
+        st.query_tick.stop();  // a late answer may have started it
+    lock.unlock();
+
+    if (is_asked) {
+        PR_DEBUG("%s start query.", dev->id.c_str());
+        filterlink_hold();
+        query(*dev);
+    }
+    if (dev) return;
+    PR_DEBUG("query finish, start close filterlink timer");
+    filterlink_release(LINK_FILTER_TAIL_MS);
+    st.query_broadcast.start(BROADCAST_AFTER_MS);
+}
+
+void rori_z3_query_broadcast_cb() {
+    (void)rori_z3_version_broadcast_read();  // the heartbeat asks whoever has missed it
+    state().query_sleepy.start(QUERY_TICK_MS);
+}
+
+// Thermometers and the simplest alarm sensors tell their state unasked.
+bool is_sleeper_to_ask(const DEV_IF_S& dev) {
+    if (dev.tp != DEV_TYPE_ZIGBEE || !rori_z3_uddd_is_sleepy(dev.uddd)) return false;
+    if (rori_z3_uddd_is_ty_pro(dev.uddd)) return true;
+    const uint8_t category = rori_z3_uddd_category(dev.uddd);
+    const uint8_t subtype = rori_z3_uddd_subtype(dev.uddd);
+    if (category == Z3_CAT_IAS_ZONE) return subtype != 0 && subtype != 1 && subtype != 3;
+    return category != Z3_CAT_TEMPERATURE;
+}
+
+// One device a run, so that other work gets its turn in between.
+void rori_z3_query_sleepy_cb() {
+    STATE_S& st = state();
+    while (const DEV_IF_PTR dev = rori_iot_dev_if_traversal(st.walk)) {
+        if (!is_sleeper_to_ask(*dev)) continue;
+        query(*dev);
+        return st.query_sleepy.start(0);
+    }
+}
+
+// --- the broadcast that tells devices how to report
+
+// Whether it goes out at this tick.
+bool pace_advance(PACE_S& pace) {
+    if (std::exchange(pace.join_seen, false))
+        pace.idle = 0;
+    else if (pace.join_pending)
+        ++pace.idle;
+
+    const bool is_due = pace.period == 0;
+    if (is_due) pace.join_pending = false;
+    if (is_due && ++pace.burst < PACE_BURST) return true;
+    pace.burst = 0;
+    if (++pace.period > PACE_PERIOD_TICKS || pace.idle > PACE_IDLE_TICKS)
+        pace.period = pace.idle = 0;
+    return is_due;
+}
+
+void rori_z3_report_ctr_pace_cb() {
+    STATE_S& st = state();
+    st.pace_tick.start(PACE_TICK_MS);
+    if (rori_z3_permit_is_open() || rori_z3_get_is_ug() || rori_iot_get_subdev_num() == 0) return;
+    std::unique_lock lock(st.mtx);
+    const bool is_due = pace_advance(st.pace);
+    lock.unlock();
+    if (is_due) (void)rori_z3_sub_report_ctr({}, false);  // it goes out three times
+}
+
+// --- requests
+
+void listen(const char* req_type, MQC_REQUEST_CB handler) {
+    const int ret = mqc_app_reg_ext_proto(req_type, std::move(handler));
+    if (ret != 0) PR_WARN("mqc_app_reg_ext_proto <%s> err: %d", req_type, ret);
+}
+
+// The devices work without any of these; each logs its own failure.
+void start_requests() {
+    constexpr char INSTALL_CODE[] = "snd_install_code";
+    if (gw_mgr_get_engr_mode()) {
+        const int ret = gw_engr_app_ext_reg_handler(INSTALL_CODE, rori_z3_install_code_engr_handle);
+        if (ret != 0) PR_WARN("rori_iot_engr_reg_extra_lan <%s> err: %d", INSTALL_CODE, ret);
+    } else {
+        (void)rori_z3_lqi_init();
+        listen("device_add_with_mac", rori_z3_add_dev_with_mac_handle);
+        listen(INSTALL_CODE, rori_z3_install_code_handle);
+    }
+    (void)gw_weather_init(WEATHER_TYPE_ZIGBEE, zigbee_weather_result_notify_cb);
+    (void)rori_zigbee_smb_interval_report();
+    (void)rori_whitelist_mgr_init(rori_z3_whitelist_add_cb, rori_z3_whitelist_done_cb);
+    (void)rori_z3_local_group_relation_reg();
+    (void)gw_debug_log_reg_handler("z3NetInfo", rori_z3_z3netinfo_provider);
+    (void)gw_debug_log_reg_handler("wifi_rssi", rori_z3_wifi_rssi_provider);
+    listen("ruleExecuteTimeInterval", rori_zigbee_smb_interval_handler);
+}
+
+}  // namespace
+
+int rori_z3_dev_layer_start() {
+    return rori_z3_dev_layer_init() == 0 ? 0 : OPRT_COM_ERROR;
+}
+
+int rori_z3_dev_layer_init() {
+    STATE_S& st = state();
+    (void)rori_reliable_trd_init();  // logs by itself, and only bridges need it
+    rori_z3_set_tx_power_by_country();
+    if (heart_work_queue_init() != 0) {
+        PR_ERR("heart_work_queue_init error");
+        return OPRT_COM_ERROR;
+    }
+    (void)subdev_core_dev_if_traversal(watch_device);  // it ends with 0
+    rori_z3_permit_sync();
+    if (const int ret = filterlink_disable_init(); ret != 0) {
+        PR_ERR("filterlink_disable_init err:%d", ret);
+        return ret;
+    }
+    st.pace_tick.start(PACE_TICK_MS);
+    rori_z3_gw_info_post_start();
+    st.query_tick.start(QUERY_TICK_MS);
+    st.user_notify.start(USER_NOTIFY_AFTER_MS);
+    start_requests();
+    return 0;
+}
+
+int rori_z3_heartbeat_set(const DEV_IF_S& dev) {
+    const uint32_t uddd = dev.uddd;
+    const uint32_t timeout_s = heartbeat_timeout_s(dev.id, uddd);
+    const bool is_low = rori_z3_uddd_is_sleepy(uddd) || rori_z3_uddd_is_green_power(uddd);
+    const int ret = rori_iot_set_dev_hb_cfg(dev.id, timeout_s, HEARTBEAT_QUERIES, is_low);
+    PR_DEBUG("hb_set %s , time = %d, is_low = %u, uddd:0x%08x , uddd2:0x%08x", dev.id.c_str(),
+             int(timeout_s), is_low, unsigned(uddd), unsigned(dev.uddd2));
+    if (ret != 0) PR_ERR("rori_iot_set_dev_hb_cfg %s err:%d", dev.id.c_str(), ret);
+    return ret;
+}
+
+void rori_z3_query_init_data_ok(std::string_view dev_id) {
+    STATE_S& st = state();
+    std::unique_lock lock(st.mtx);
+    if (st.awaited.empty() || st.awaited != dev_id) return;
+    const std::string id = std::exchange(st.awaited, {});
+    st.query_tick.start(0);
+    lock.unlock();
+    PR_DEBUG("Dev:%s init data ok.", id.c_str());
+}
+
+void rori_z3_report_ctr_note_join() {
+    STATE_S& st = state();
+    const std::lock_guard lock(st.mtx);
+    st.pace.join_seen = st.pace.join_pending = true;
+}

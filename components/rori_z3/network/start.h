@@ -1,0 +1,72 @@
+// The start of the device layer, and what it knows of its network.
+//
+//   rori_z3_init()             asks the host until it answers; waits for nothing
+//   ... rori_zigbee_host_connect_post(), and "sub.run" ...
+//   rori_z3_network_init()     forms a network or finds the old one
+//   rori_encrypt_init()        lock_timers.h
+//   rori_z3_set_started(1)     report/dp_report.h
+//   rori_z3_dev_layer_start()  services.h
+//
+// The last four need a thread that may wait for ever. All else: any thread.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "tal_zigbee_host_slabs/host_message.h"
+
+enum TY_Z3_STATUS_E : uint32_t {
+    TY_Z3_MSG_INIT = 0,      // the port is not open
+    TY_Z3_MSG_CHECK = 1,     // the host has not answered
+    TY_Z3_NET_INIT = 2,      // it has
+    TY_Z3_NET_CREATE = 3,    // it was told to form a network
+    TY_Z3_NET_INFO_GOT = 4,  // it has told of its network
+    TY_Z3_NET_INFO_REQ = 5,  // it is being asked for that
+    TY_Z3_NET_SAVED = 8,     // passed at once
+    TY_Z3_INIT_END = 9,
+};
+
+struct TY_Z3_GLOBALS_S {
+    TY_Z3_STATUS_E eTyZ3status = TY_Z3_MSG_INIT;
+    TAL_ZG_NWK_INFO_S net;  // as the host told it last; empty before
+};
+TY_Z3_GLOBALS_S rori_z3_get_globals();
+std::string rori_z3_get_user_cfg_str();  // the radio's EUI-64; empty while it is unknown
+bool rori_z3_host_is_connected();
+
+// After normal_queue_init. A host that keeps silent for 54 s is reported by
+// rori_zigbee_errno_notify, and is welcome later all the same.
+int rori_z3_init();
+
+// Forming leaves the old network and loses all its devices, so it is done only
+// when there is surely none. Returns when the host has told of its network.
+int rori_z3_network_init();
+bool rori_z3_NetDataInit();  // whether to form one
+
+// These pause as in host_link.h.
+int rori_z3_link_check();
+int rori_z3_NetInit();       // forms the network
+int rori_z3_net_info_req();  // the answer shows in rori_z3_get_globals
+
+// The record "lgw_nkey", which says that a network was formed; and the same from
+// the host's file.
+constexpr int OPRT_Z3_NET_INFO_WRITE = -1001;
+int rori_z3_net_info_save(const TAL_ZG_NWK_INFO_S& net);
+int rori_z3_net_info_restore();
+
+// Told the radio's version on "z3_work" whenever the host tells of its network,
+// before GW_EVT_ZG_NETINFO_CHANGE. -2: empty.
+using Z3_NWK_INFO_CB = std::function<void(std::string_view version)>;
+int rori_z3_reg_nwk_info_cb(Z3_NWK_INFO_CB tell);
+struct ZG_INFO_CHANGE_S {  // that event's data
+    uint8_t channel = 0;
+};
+
+// --- the host's messages
+
+void rori_z3_link_check_recv(const Z3_VERSION_S& answer);
+void rori_z3_coo_ver_recv(const Z3_NCP_VER_S& ncp);
+void rori_z3_net_info_handle(const TAL_ZG_NWK_INFO_S& net);
+void rori_z3_channel_recv(uint8_t channel);

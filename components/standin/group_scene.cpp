@@ -1,0 +1,11 @@
+// There are no local groups or scenes.
+#include "group_scene/group_scene.h"
+
+#include "runtime/types.h"
+
+int rori_iot_get_one_dev_by_group_scene(uint16_t, uint16_t, size_t, std::string&) {
+    return OPRT_NOT_FOUND;
+}
+int rori_iot_group_scene_cmd_exec(std::string_view, uint16_t, uint8_t) {
+    return OPRT_NOT_FOUND;
+}
