@@ -1,0 +1,295 @@
+// Forming:    asked -> (leave, "down", 1 s) -> form -> "up" -> reported
+//
+// A recovery: first_leave -> restore -> between -> "up" -> last_leave -> restore
+//
+// A recovery goes by the radio's "up" and "down". A radio that was blank or has
+// been reset says neither, so it is also asked once a second.
+#include "tal_zigbee_host_slabs/loop/host_network.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "runtime/plat_clock.h"
+#include "tal_zigbee_host_slabs/files/network_file.h"
+#include "tal_zigbee_host_slabs/host_channel.h"
+#include "tal_zigbee_host_slabs/loop/host_radio.h"
+#include "tal_zigbee_host_slabs/loop/host_state.h"
+#include "tal_zigbee_host_slabs/ops/host_api.h"
+#include "tal_zigbee_host_slabs/ops/tc_backup.h"
+
+namespace {
+
+constexpr int64_t RETRY_MS = 1000;
+constexpr int64_t HOUR_MS = 3'600'000;
+
+constexpr uint8_t RESTORE_RAISED = 0;  // of the frame counter
+constexpr uint8_t RESTORE_AS_STORED = 2;
+
+enum class RECOVERY_E { none, first_leave, between, last_leave };
+
+struct STATE_S {
+    HOST_NETWORK_E status = HOST_NETWORK_UNKNOWN;
+
+    std::optional<Z3_FORM_S> form;  // until that network is up
+    bool formed = false;            // the radio has taken it
+    int64_t form_from_ms = 0;
+    int64_t busy_until_ms = 0;
+
+    RECOVERY_E recovery = RECOVERY_E::none;
+    int64_t ask_radio_ms = 0;
+    bool lost = false;
+
+    int64_t refresh_ms = HOST_NEVER_MS;
+    bool mac_writable = false;
+} st;
+
+// --- forming
+
+bool radio_takes(const Z3_FORM_S& form) {
+    return form.isAuto || (form.centralizedNetwork && form.panId != 0 && form.radioTxPower <= 19 &&
+                           form.channel >= 11 && form.channel <= 26);
+}
+
+int64_t form_due_ms() {
+    const bool waiting = st.status == HOST_NETWORK_FORMING || st.status == HOST_NETWORK_LEFT;
+    return !st.form || waiting ? HOST_NEVER_MS : st.form_from_ms;
+}
+
+void leave_old_network() {
+    const int status = tal_zigbee_host_leave_network(0, false);
+    if (status != 0) {
+        PR_ERR(" Error: tal_zigbee_host_leave_network, status = %d.", status);
+        return;
+    }
+    PR_DEBUG(" Success, leaving net work.");
+    rori_gw_host_set_network_status(HOST_NETWORK_LEFT);
+    st.busy_until_ms = st.form_from_ms;
+}
+
+void form_network(const Z3_FORM_S& form) {
+    (void)tal_zigbee_host_set_nwk_frame_counter(0, 0);  // logged; a higher one works too
+    const int status = form.isAuto
+                           ? tal_zigbee_host_auto_create_network(0)
+                           : tal_zigbee_host_create_network(0, form.centralizedNetwork, form.panId,
+                                                            form.radioTxPower, form.channel);
+    if (status != 0) {
+        if (form.isAuto)
+            PR_ERR(" Error: auto Net work form error.status = 0x%x.", status);
+        else
+            PR_ERR(" Error: Net work form error.status = 0x%x.", status);
+        return;
+    }
+    PR_DEBUG(" Success, joining net work.");
+    rori_gw_host_set_network_status(HOST_NETWORK_FORMING);
+    st.formed = true;
+    st.form_from_ms = 0;
+}
+
+// Each of these logs its own failure, and none undoes the network.
+void report_formed(const Z3_FORM_S& form) {
+    (void)tal_zigbee_host_set_radio_power(0, form.radioTxPower);
+    (void)tal_zigbee_host_set_ncp_rst_count(0, 0);
+    PR_DEBUG(" Success, joined net work.");
+    const TAL_ZG_NWK_INFO_S info = host_network_info();
+    (void)rori_msg_send_now(host_msg(FROM_HOST_E::network_info, info));
+    if (info.nodeId != 0) return;
+    PR_DEBUG(" Will save network info.");
+    (void)tal_zigbee_host_save_ncp_info(0, false);
+    rori_gw_host_set_cca_on_form(form.cca_grade, info.manufacturer_code);
+}
+
+// --- recovering
+
+void leave_for(RECOVERY_E stage) {
+    st.recovery = stage;
+    st.ask_radio_ms = 0;
+    rori_gw_host_set_network_status(HOST_NETWORK_REQUESTED);
+}
+
+void start_recovery(RECOVERY_E stage) {
+    TAL_ZG_NWK_DATA_S backup;
+    if (const int ret = host_network_file_read(backup); ret != 0) {
+        PR_ERR("no zigbee network backup, so no recovery: %d", ret);
+        return;
+    }
+    st.form.reset();
+    leave_for(stage);
+}
+
+int64_t recovery_due_ms() {
+    if (st.recovery == RECOVERY_E::none) return st.lost ? 0 : HOST_NEVER_MS;
+    const auto awaited = st.recovery == RECOVERY_E::between ? HOST_NETWORK_UP : HOST_NETWORK_DOWN;
+    return st.status == awaited ? 0 : st.ask_radio_ms;
+}
+
+int ask_radio() {
+    st.ask_radio_ms = plat_now_ms() + RETRY_MS;
+    return tal_zigbee_host_get_network_status(0);
+}
+
+// Whether the radio is without a network; if not, it is told to leave.
+bool has_left() {
+    if (st.status == HOST_NETWORK_DOWN) return true;
+    const int state = ask_radio();
+    if (state == ZB_NO_NETWORK) {
+        rori_gw_host_set_network_status(HOST_NETWORK_DOWN);
+        return true;
+    }
+    if (state != ZB_JOINED) return false;
+    const int status = tal_zigbee_host_leave_network(0, true);
+    if (status == 0) return false;
+    PR_ERR(" Error: tal_zigbee_host_leave_network, status = %d.", status);
+    if (tal_zigbee_host_get_network_status(0) == ZB_JOINED) {  // refused, not cut off
+        st.recovery = RECOVERY_E::none;
+        rori_gw_host_set_network_status(HOST_NETWORK_UP);
+    }
+    return false;
+}
+
+void restore() {
+    PR_WARN("zigbee network is down");
+    const bool first = st.recovery == RECOVERY_E::first_leave;
+    const int ret = tal_zigbee_host_restore_ncp_info(0, first ? RESTORE_AS_STORED : RESTORE_RAISED);
+    if (ret != 0) PR_ERR("zigbee network restore failed: %d", ret);
+    st.recovery = first && ret == 0 ? RECOVERY_E::between : RECOVERY_E::none;
+    st.ask_radio_ms = plat_now_ms() + RETRY_MS;
+}
+
+// Whether the network is to be restored now.
+bool advance_recovery() {
+    if (st.recovery != RECOVERY_E::between) {
+        if (!has_left()) return false;
+        PR_NOTICE("Recovery.");
+        return true;
+    }
+    if (st.status == HOST_NETWORK_UP || ask_radio() != ZB_STATE_UNKNOWN) {
+        PR_NOTICE("Second time Recovery.");
+        leave_for(RECOVERY_E::last_leave);
+    }
+    return false;
+}
+
+// --- the backup, whose frame counter must not fall too far behind
+
+int64_t refresh_backup() {
+    PR_DEBUG("need save network");
+    if (st.form || host_recovery_running() ||
+        tal_zigbee_host_get_network_status(0) == ZB_STATE_UNKNOWN)
+        return HOUR_MS;
+    if (host_network_info().nodeEuiStr == "0000000000000000") {
+        if (st.mac_writable) {
+            PR_ERR("NCP is 0, need recovery.");
+            rori_gw_host_recovery_start();
+            return HOUR_MS;
+        }
+        PR_ERR("NCP not support mac write.");
+    }
+    if (st.status != HOST_NETWORK_UP) return HOUR_MS;
+
+    const int ret = tal_zigbee_host_save_ncp_info(0, true);
+    if (ret == Z3_BACKUP_NO_LINK_KEY) {
+        PR_ERR("zigbee get global_key fail, need recovery");
+        rori_gw_host_recovery_start();
+        return HOUR_MS;
+    }
+    if (ret != 0) return 12 * HOUR_MS;
+    (void)rori_msg_send_now(host_msg(FROM_HOST_E::network_saved));  // logged
+    return 24 * HOUR_MS;
+}
+
+}  // namespace
+
+void rori_gw_host_set_network_status(HOST_NETWORK_E status) {
+    PR_DEBUG("set network status %d", status);
+    st.status = status;
+}
+
+TAL_ZG_NWK_INFO_S host_network_info() {
+    TAL_ZG_NWK_INFO_S info{.nodeId = 0xFFFE};
+    (void)tal_zigbee_host_get_network_info(0, info);  // what it can't read stays
+    info.netStatus = st.status;
+    return info;
+}
+
+void host_form_request(const Z3_FORM_S& form) {
+    if (!radio_takes(form)) {
+        PR_ERR(" Error: Net work form error.status = 0x%x.", OPRT_INVALID_PARM);
+        return;
+    }
+    st.form = form;
+    st.formed = false;
+    st.form_from_ms = 0;
+    st.recovery = RECOVERY_E::none;
+    rori_gw_host_set_network_status(HOST_NETWORK_REQUESTED);
+}
+
+void rori_gw_host_recovery_start() {
+    start_recovery(RECOVERY_E::first_leave);
+}
+
+void host_recovery_apply_forced() {
+    if (!host_recovery_running()) start_recovery(RECOVERY_E::last_leave);
+}
+
+void host_recovery_allow_mac_write() {
+    st.mac_writable = true;
+}
+
+void host_recovery_of_mac() {
+    if (!st.mac_writable) {
+        PR_ERR("NCP not support mac write");
+        return;
+    }
+    PR_NOTICE("ncp mac recovery");
+    rori_gw_host_recovery_start();
+}
+
+bool host_recovery_running() {
+    return st.recovery != RECOVERY_E::none;
+}
+
+void host_network_lost() {
+    st.lost = true;
+}
+
+void host_network_init() {
+    st.refresh_ms = plat_now_ms() + 24 * HOUR_MS;
+}
+
+void host_form_step() {
+    const int64_t now = plat_now_ms();
+    if (now < form_due_ms()) return;
+    const Z3_FORM_S form = *st.form;
+    // An "up" before the form is that of the old network, after a reset of the radio.
+    if (st.status == HOST_NETWORK_UP && st.formed) {
+        st.form.reset();
+        return report_formed(form);
+    }
+    st.form_from_ms = now + RETRY_MS;
+    const int state = tal_zigbee_host_get_network_status(0);
+    if (state == ZB_JOINED)
+        leave_old_network();
+    else if (state != ZB_STATE_UNKNOWN)
+        form_network(form);
+}
+
+bool host_recovery_step() {
+    const int64_t now = plat_now_ms();
+    // While the host has left on purpose, a failed send is no news.
+    const bool lost = std::exchange(st.lost, false) && !st.form && !host_recovery_running();
+    if (lost || (now >= recovery_due_ms() && advance_recovery())) {
+        restore();
+        return true;
+    }
+    if (now >= st.refresh_ms) st.refresh_ms = now + refresh_backup();
+    return false;
+}
+
+int64_t host_network_due_ms() {
+    return std::min({form_due_ms(), recovery_due_ms(), st.refresh_ms});
+}
+
+int64_t host_network_busy_until_ms() {
+    return st.busy_until_ms;
+}
