@@ -8,7 +8,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
 #include "network_link/network_link.h"
-#include "rori_iot_sdk/log_call.h"
+#include "runtime/log_call.h"
 #include "runtime/event_bus.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_random.h"

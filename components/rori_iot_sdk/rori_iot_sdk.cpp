@@ -5,7 +5,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
 #include "rori_iot_sdk/gw_mgr.h"
-#include "rori_iot_sdk/log_call.h"
+#include "runtime/log_call.h"
 #include "rori_iot_sdk/sdk_handlers.h"
 #include "runtime/event_bus.h"
 #include "runtime/steps.h"

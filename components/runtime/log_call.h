@@ -1,4 +1,4 @@
-// Steps of the start whose failure is told but stops nothing.
+// Steps of a start whose failure is told but stops nothing.
 #pragma once
 
 #include "runtime/tal_log.h"
