@@ -15,6 +15,7 @@ std::span<const CLOUD_FAMILY_S* const> cloud_families() {
         &CLOUD_SCHEDULES,    //
         &CLOUD_SETTINGS,     //
         &CLOUD_UPLOADS,      //
+        &CLOUD_ZIGBEE,       //
     };
     return FAMILIES;
 }

@@ -51,6 +51,7 @@ extern const CLOUD_FAMILY_S CLOUD_DATA_POINTS;
 extern const CLOUD_FAMILY_S CLOUD_SCHEDULES;
 extern const CLOUD_FAMILY_S CLOUD_SETTINGS;
 extern const CLOUD_FAMILY_S CLOUD_UPLOADS;
+extern const CLOUD_FAMILY_S CLOUD_ZIGBEE;
 
 std::span<const CLOUD_FAMILY_S* const> cloud_families();
 

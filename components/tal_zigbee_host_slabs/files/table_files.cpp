@@ -210,7 +210,8 @@ int rori_gw_host_device_table_save_cb(std::span<const TAL_ZG_DEVICE_TABLE_S> ent
 int rori_gw_host_device_table_delete_cb() {
     const uint32_t flag = rori_gw_host_dev_flag_get();
     int ret = 0;
-    for (const auto& path : {table_file(flag ^ 1), table_file(flag), rori_gw_host_path_get().dev_flag})
+    for (const auto& path :
+         {table_file(flag ^ 1), table_file(flag), rori_gw_host_path_get().dev_flag})
         ret = std::min(ret, remove_file(path));
     return ret;
 }

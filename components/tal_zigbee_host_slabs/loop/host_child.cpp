@@ -41,7 +41,8 @@ constexpr std::pair<const char*, bool ZB_HOST_CFG_S::*> FLAGS[] = {
 
 std::string config_text(const ZB_HOST_CFG_S& cfg) {
     const JSON_PTR root(cJSON_CreateObject());
-    for (const auto& [name, text] : TEXTS) cJSON_AddStringToObject(root.get(), name, (cfg.*text).c_str());
+    for (const auto& [name, text] : TEXTS)
+        cJSON_AddStringToObject(root.get(), name, (cfg.*text).c_str());
     for (const auto& [name, flag] : FLAGS) cJSON_AddNumberToObject(root.get(), name, cfg.*flag);
     cJSON_AddNumberToObject(root.get(), "log_level", cfg.log_level);
     cJSON_AddNumberToObject(root.get(), "parent", getpid());
@@ -73,7 +74,8 @@ JSON_PTR read_config() {
     const StoreFile in(CONFIG_FD);
     std::string text;
     char block[512];
-    for (ssize_t size = 0; (size = read(in.fd(), block, sizeof block)) > 0;) text.append(block, size);
+    for (ssize_t size = 0; (size = read(in.fd(), block, sizeof block)) > 0;)
+        text.append(block, size);
     return JSON_PTR(cJSON_Parse(text.c_str()));
 }
 
@@ -105,7 +107,8 @@ int host_child_spawn(const ZB_HOST_CFG_S& cfg, int socket, pid_t& child) {
     int error = posix_spawn_file_actions_adddup2(&files, port.fd(), SOCKET_FD);
     if (error == 0) error = posix_spawn_file_actions_adddup2(&files, config.fd(), CONFIG_FD);
     if (error == 0) error = posix_spawn_file_actions_addclosefrom_np(&files, FIRST_UNUSED_FD);
-    if (error == 0) error = posix_spawn(&child, "/proc/self/exe", &files, nullptr, argv.data(), environ);
+    if (error == 0)
+        error = posix_spawn(&child, "/proc/self/exe", &files, nullptr, argv.data(), environ);
     posix_spawn_file_actions_destroy(&files);
     if (error == 0) return 0;
     PR_ERR("ERROR:fork() failed! %s", std::strerror(error));

@@ -10,7 +10,7 @@
 
 struct HOST_COMMAND_S {
     TO_HOST_E type;
-    const char* log_text;                     // may be null
+    const char* log_text;                           // may be null
     bool (*run)(std::span<const uint8_t> payload);  // false: the payload is not of its type
 };
 std::span<const HOST_COMMAND_S> rori_host_msg_handler_table();

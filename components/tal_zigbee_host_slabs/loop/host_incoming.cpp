@@ -136,7 +136,8 @@ bool take_reset_result(const TY_APS_FRAME_S& frame) {
         PR_DEBUG(" this is not basic report cmd:0x%x.", frame.cmdId);
     const auto value = reported(frame, BASIC_RESET_RESULT, 1);
     if (value.empty()) return false;
-    const TY_APS_FRAME_S notice{.eui64 = frame.eui64, .cmdId = Z3_CMD_ID_VALUE, .sendMode = value[0]};
+    const TY_APS_FRAME_S notice{
+        .eui64 = frame.eui64, .cmdId = Z3_CMD_ID_VALUE, .sendMode = value[0]};
     host_send_insisting(host_msg(FROM_HOST_E::reset_result, notice),
                         " Error:send dev_join_cb_cmd to ty.");
     return true;

@@ -68,8 +68,8 @@ void host_send_insisting(const TY_Z3_MSG_S& msg, const char* retry_text) {
     }
 }
 
-int rori_gw_host_app_version_get(uint8_t& version, std::span<const uint8_t> payload,
-                                 uint8_t cmd_id, uint8_t& power_on) {
+int rori_gw_host_app_version_get(uint8_t& version, std::span<const uint8_t> payload, uint8_t cmd_id,
+                                 uint8_t& power_on) {
     if (cmd_id != ZCL_READ_ATTRIBUTES_RESPONSE && cmd_id != ZCL_REPORT_ATTRIBUTES) {
         PR_DEBUG(" basic don't handle cmd:0x%x.", cmd_id);
         return -1;
@@ -78,7 +78,8 @@ int rori_gw_host_app_version_get(uint8_t& version, std::span<const uint8_t> payl
     if (!found) return -1;
     version = uint8_t(*found);
     if (cmd_id == ZCL_REPORT_ATTRIBUTES)
-        power_on = uint8_t(zcl_attribute_number(payload, BASIC_POWER_ON, 1, cmd_id).value_or(power_on));
+        power_on =
+            uint8_t(zcl_attribute_number(payload, BASIC_POWER_ON, 1, cmd_id).value_or(power_on));
     return 0;
 }
 

@@ -26,9 +26,9 @@ void host_form_request(const Z3_FORM_S& form);
 // These need a readable backup, and keep the device table. A recovery restores
 // twice, since a radio takes its old EUI-64 only with a reset.
 void rori_gw_host_recovery_start();
-void host_recovery_apply_forced();  // restores once, with the forced values
+void host_recovery_apply_forced();     // restores once, with the forced values
 void host_recovery_allow_mac_write();  // the radio's firmware can
-void host_recovery_of_mac();  // a recovery, if it can
+void host_recovery_of_mac();           // a recovery, if it can
 bool host_recovery_running();
 // A send has found no network: it is restored in the next pass.
 void host_network_lost();

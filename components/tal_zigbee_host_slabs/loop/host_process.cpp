@@ -74,7 +74,8 @@ void rori_gw_host_process_poll() {
 }
 
 HOST_WAIT_S rori_gw_host_process_wait() {
-    const int64_t due_ms = std::min({host_network_due_ms(), host_radio_due_ms(), overflow_due_ms()});
+    const int64_t due_ms =
+        std::min({host_network_due_ms(), host_radio_due_ms(), overflow_due_ms()});
     const int64_t from_ms = messages_from_ms();
     if (plat_now_ms() >= from_ms) return {st.fd, due_ms};
     return {-1, std::min(due_ms, from_ms)};

@@ -147,16 +147,20 @@ bool rori_z3_WhitelistCheckCb(const EUI64& eui64) {
 void rori_z3_AddrRspCb(const EUI64& eui64, uint16_t node) {
     const std::string id = zb_eui64_text(eui64);
     if (host_state().permit != HOST_PERMIT_CLOSED) {
-        PR_DEBUG("Recv ieee or netaddr rsp, but net is opened, so don't handle.  the dev:%s, nodeId:0x%04x.",
-                 id.c_str(), node);
+        PR_DEBUG(
+            "Recv ieee or netaddr rsp, but net is opened, so don't handle.  the dev:%s, "
+            "nodeId:0x%04x.",
+            id.c_str(), node);
         return;
     }
     if (rori_z3_WhitelistCheckCb(eui64) || node == ZB_COORDINATOR) return;
     if (rori_gw_host_config_get().engr_mode ? rori_iot_ext_normal_dev_flag_exist()
                                             : rori_iot_ext_engr_dev_flag_exist())
         return;
-    PR_NOTICE("Recv ieee or netaddrrsp, but net is closed and device table is null, so will del the dev:%s, nodeId:0x%04x.",
-              id.c_str(), node);
+    PR_NOTICE(
+        "Recv ieee or netaddrrsp, but net is closed and device table is null, so will del the "
+        "dev:%s, nodeId:0x%04x.",
+        id.c_str(), node);
     (void)tal_zigbee_host_delete_device(0, {.id = id, .no_retry = true, .node_id = node});
 }
 

@@ -109,7 +109,8 @@ void get_route_table_eui64_info_rep_handle() {
     for (uint8_t index = 0; index < packages; ++index) {
         auto part = std::span(nodes).subspan(index * Z3_NODE_LIST_MAX);
         part = part.first(std::min(part.size(), Z3_NODE_LIST_MAX));
-        const Z3_NODE_LIST_S list{packages, index, uint8_t(nodes.size()), {part.begin(), part.end()}};
+        const Z3_NODE_LIST_S list{
+            packages, index, uint8_t(nodes.size()), {part.begin(), part.end()}};
         (void)rori_msg_send_now(host_msg(FROM_HOST_E::node_list, list));  // logged
     }
 }

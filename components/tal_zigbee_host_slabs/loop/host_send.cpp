@@ -31,8 +31,10 @@ constexpr uint8_t CONTROL_NO_RESPONSE = 0x10;
 
 void trace(const TY_APS_FRAME_S& frame, int err) {
     if (frame.seqNum == 0) return;
-    const auto& point = frame.traceLink == 0 ? zb_flow::host_rev_rs_cmd : zb_flow::host_rev_data_cmd;
-    PR_FLOW(point, err, " [ devId:%s, seqNum:%u ]", zb_eui64_text(frame.eui64).c_str(), frame.seqNum);
+    const auto& point =
+        frame.traceLink == 0 ? zb_flow::host_rev_rs_cmd : zb_flow::host_rev_data_cmd;
+    PR_FLOW(point, err, " [ devId:%s, seqNum:%u ]", zb_eui64_text(frame.eui64).c_str(),
+            frame.seqNum);
 }
 
 int refuse_length(const TY_APS_FRAME_S& frame, size_t size) {

@@ -9,8 +9,8 @@ constexpr int64_t HOST_NEVER_MS = INT64_MAX;  // of a step that has nothing to d
 enum HOST_PERMIT_E { HOST_PERMIT_CLOSED = 0, HOST_PERMIT_OPEN = 1, HOST_PERMIT_LONG = 2 };
 
 struct HOST_STATE_S {
-    bool overflow = false;   // the radio has refused a frame for lack of room
-    bool ncp_reset = false;  // and its power has not been set again
+    bool overflow = false;       // the radio has refused a frame for lack of room
+    bool ncp_reset = false;      // and its power has not been set again
     int8_t forced_tx_power = 0;  // 0: none
 
     HOST_PERMIT_E permit = HOST_PERMIT_CLOSED;

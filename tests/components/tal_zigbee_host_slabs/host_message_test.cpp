@@ -30,9 +30,17 @@ bool is_taken(const std::string& digits) {
 }
 
 TEST(HostMessage, ACommandHasItsFixedBytes) {
-    TY_Z3_MSG_S msg = host_msg(TO_HOST_E::send_frame, TY_APS_FRAME_S{.eui64 = LAMP, .profileId = 0x0104,
-        .clusterId = 8, .srcEp = 1, .dstEp = 1, .cmdType = 2, .cmdId = 4, .noApsRetry = true,
-        .seqNum = 7, .traceLink = 1, .data = {0x80, 5, 0}});
+    TY_Z3_MSG_S msg = host_msg(TO_HOST_E::send_frame, TY_APS_FRAME_S{.eui64 = LAMP,
+                                                                     .profileId = 0x0104,
+                                                                     .clusterId = 8,
+                                                                     .srcEp = 1,
+                                                                     .dstEp = 1,
+                                                                     .cmdType = 2,
+                                                                     .cmdId = 4,
+                                                                     .noApsRetry = true,
+                                                                     .seqNum = 7,
+                                                                     .traceLink = 1,
+                                                                     .data = {0x80, 5, 0}});
     msg.delay = 20;
     BYTES want = bytes_from("05000000" + EUI + "0000 0401 0800 0000 0300 0000 01 01 02 04");
     want.resize(1208);
@@ -51,12 +59,13 @@ TEST(HostMessage, ACommandHasItsFixedBytes) {
 }
 
 TEST(HostMessage, PayloadsToTheHost) {
-    expect_bytes(TY_APS_FRAME_S{LAMP, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, false, true, false,
-                                true, 15, 16, 17, {0xAB}},
+    expect_bytes(TY_APS_FRAME_S{LAMP, 1,  2,  3,     4,    5,     6,    7,  8,  9,  10,    11,
+                                12,   13, 14, false, true, false, true, 15, 16, 17, {0xAB}},
                  EUI + "0100 0200 0300 0400 0100 0500 060708090A0B0C0D0E 000000" +
                      "00000000 01000000 00000000 00000000 01000000 0F000000 10000000 11000000 AB");
     expect_bytes(Z3_ID_S{LAMP_ID}, ID + zeros(16));
-    expect_bytes(Z3_FORM_S{false, true, 0x1234, -3, 15, 2}, "00000000 01000000 3412 FD 0F 02 000000");
+    expect_bytes(Z3_FORM_S{false, true, 0x1234, -3, 15, 2},
+                 "00000000 01000000 3412 FD 0F 02 000000");
     expect_bytes(Z3_DELETE_S{LAMP_ID, true, 0x1A2B, 0xA1E0}, ID + "00 01 2B1A E0A1");
     expect_bytes(Z3_TIME_S{1, 2, 3, -3600}, "01000000 02000000 03000000 F0F1FFFF");
     expect_bytes(Z3_RF_TEST_S{1, 11, 300, -5, {7, 8, 9}}, "01 0B 2C01 03 FB 070809" + zeros(15));
@@ -87,7 +96,8 @@ TEST(HostMessage, PayloadsFromTheHost) {
     expect_bytes(Z3_HEARTBEAT_TIME_S{LAMP, {0x10, 0x0E}}, EUI + "02000000 100E");
     expect_bytes(Z3_GROUP_SCENE_S{20, 1, 6, {1, 9, 0}}, "1400 0100 0600 0300 010900" + zeros(29));
     expect_bytes(Z3_LINK_QUALITY_S{LAMP_ID, -40, 200, 1, 2}, ID + zeros(16) + "D8 C8 0100 0200");
-    expect_bytes(Z3_ROUTE_S{4, 9, {{LAMP_ID, 0x1A2B}, {}}}, "04 09 02" + ID + "2B1A 0000" + zeros(20));
+    expect_bytes(Z3_ROUTE_S{4, 9, {{LAMP_ID, 0x1A2B}, {}}},
+                 "04 09 02" + ID + "2B1A 0000" + zeros(20));
     expect_bytes(Z3_NODE_LIST_S{3, 2, 201, {LAMP}}, "03 02 01 C9" + EUI);
 }
 

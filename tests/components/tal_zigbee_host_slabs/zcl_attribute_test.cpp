@@ -7,7 +7,12 @@
 namespace {
 
 TEST(ZclAttribute, FindsOneValue) {
-    const struct { const char* what; uint8_t cmd; std::string payload; std::optional<std::string> value; } cases[] = {
+    const struct {
+        const char* what;
+        uint8_t cmd;
+        std::string payload;
+        std::optional<std::string> value;
+    } cases[] = {
         {"report", 0x0A, "0000 10 01  0500 21 3412", "3412"},
         {"behind a refused one", 0x01, "0000 86  0500 00 42 02 4142", "4142"},
         {"refused", 0x01, "0500 86", {}},
@@ -25,7 +30,8 @@ TEST(ZclAttribute, FindsOneValue) {
         SCOPED_TRACE(c.what);
         BYTES value(4);
         size_t size = 0;
-        ASSERT_EQ(rori_z3_GetAttributerVal(bytes_from(c.payload), 5, value, size, c.cmd), c.value ? 0 : -1);
+        ASSERT_EQ(rori_z3_GetAttributerVal(bytes_from(c.payload), 5, value, size, c.cmd),
+                  c.value ? 0 : -1);
         value.resize(size);
         EXPECT_EQ(value, bytes_from(c.value.value_or("")));
     }
@@ -33,8 +39,8 @@ TEST(ZclAttribute, FindsOneValue) {
 
 TEST(ZclAttribute, EveryCutOfAPayloadWithAllKindsGivesOnlyWholeRecords) {
     const std::pair<const char*, size_t> values[] = {
-        {"00", 0}, {"30", 1}, {"E9", 2}, {"22", 3}, {"E2", 4}, {"24", 5}, {"1D", 6}, {"2E", 7},
-        {"F0", 8}, {"F1", 16}, {"41 03", 3}, {"43 0401", 260}};
+        {"00", 0}, {"30", 1}, {"E9", 2}, {"22", 3},  {"E2", 4},    {"24", 5},
+        {"1D", 6}, {"2E", 7}, {"F0", 8}, {"F1", 16}, {"41 03", 3}, {"43 0401", 260}};
     std::string digits;
     std::vector<size_t> ends;
     for (const auto& [type, size] : values)
@@ -49,11 +55,14 @@ TEST(ZclAttribute, EveryCutOfAPayloadWithAllKindsGivesOnlyWholeRecords) {
         const ZCL_RECORDS_S found = zcl_attribute_records(cut, ZCL_REPORT_ATTRIBUTES);
         ASSERT_EQ(found.records.size(), whole);
         EXPECT_EQ(found.whole, at_an_end);
-        for (size_t i = 0; i < whole; ++i) EXPECT_EQ(found.records[i].value.size(), values[i].second);
+        for (size_t i = 0; i < whole; ++i)
+            EXPECT_EQ(found.records[i].value.size(), values[i].second);
 
         std::vector<ZCL_ATTR_S> items;
-        EXPECT_EQ(rori_z3_GetAttributerList(cut, ZCL_REPORT_ATTRIBUTES, items, 20), at_an_end ? 0 : -1);
-        EXPECT_EQ(rori_z3_GetAttributerList(cut, ZCL_REPORT_ATTRIBUTES, items, 2), at_an_end || whole >= 2 ? 0 : -1);
+        EXPECT_EQ(rori_z3_GetAttributerList(cut, ZCL_REPORT_ATTRIBUTES, items, 20),
+                  at_an_end ? 0 : -1);
+        EXPECT_EQ(rori_z3_GetAttributerList(cut, ZCL_REPORT_ATTRIBUTES, items, 2),
+                  at_an_end || whole >= 2 ? 0 : -1);
     }
 }
 
@@ -65,7 +74,9 @@ TEST(ZclAttribute, Typ5Names) {
     EXPECT_EQ(bits, (TYP5_ABILITIES{0xA0, 0, 3}));
     for (unsigned n = 0; n < 24; ++n) {
         EXPECT_EQ(rori_z3_typ5_ability_bit(bits, n), n == 5 || n == 7 || n == 16) << n;
-        EXPECT_EQ(rori_z3_typ5_name_bit("_TZ0A003_homelight0000001", n), n == 5 || n == 7 || n == 16) << n;
+        EXPECT_EQ(rori_z3_typ5_name_bit("_TZ0A003_homelight0000001", n),
+                  n == 5 || n == 7 || n == 16)
+            << n;
     }
     for (const char* name : {"_TZ0a_homelight0000001", "_TZ18_short", "_TZ000000000000_homelight",
                              "_TZ18_homelight00000001"})
