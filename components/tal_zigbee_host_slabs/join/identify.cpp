@@ -5,6 +5,7 @@
 #include <ranges>
 
 #include "runtime/tal_log.h"
+#include "runtime/uni_text.h"
 #include "tal_zigbee_host_slabs/join/models.h"
 #include "tal_zigbee_host_slabs/zcl_attribute.h"
 
@@ -61,7 +62,7 @@ uint32_t own_maker_bits(const TY_Z3_DEV_IF_S& dev) {
 bool take_pid_from_name(TY_Z3_DEV_IF_S& dev) {
     constexpr size_t HEAD = 8;
     if (dev.manuName.size() <= HEAD || dev.manuName.size() > HEAD + Z3_MAX_PID) {
-        PR_ERR(" Manu name error: %s.", dev.manuName.c_str());
+        PR_ERR(" Manu name error: %s.", uni_printable(dev.manuName).c_str());
         return false;
     }
     dev.pid = dev.manuName.substr(HEAD);
@@ -70,12 +71,13 @@ bool take_pid_from_name(TY_Z3_DEV_IF_S& dev) {
 
 bool match_typ5(TY_Z3_DEV_IF_S& dev) {
     if (!rori_z3_typ5_manu_name_parse(dev.manuName, dev.pid, Z3_MAX_PID, dev.abilityBits)) {
-        PR_ERR(" TYP5 Manu name error: %s.", dev.manuName.c_str());
+        PR_ERR(" TYP5 Manu name error: %s.", uni_printable(dev.manuName).c_str());
         return false;
     }
     const auto& bits = dev.abilityBits;
-    PR_DEBUG(" TYP5 Manu match:pid:%s ability:%02x%02x%02x%02x%02x%02x%02x%02x.", dev.pid.c_str(),
-             bits[0], bits[1], bits[2], bits[3], bits[4], bits[5], bits[6], bits[7]);
+    PR_DEBUG(" TYP5 Manu match:pid:%s ability:%02x%02x%02x%02x%02x%02x%02x%02x.",
+             uni_printable(dev.pid).c_str(), bits[0], bits[1], bits[2], bits[3], bits[4], bits[5],
+             bits[6], bits[7]);
 
     const auto uddd =
         find_model(dev.modeId, {rori_z3_rexense_table(), MODULE_MODELS, rori_z3_ts_model_table()});

@@ -6,6 +6,7 @@
 
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
+#include "runtime/uni_text.h"
 
 namespace {
 
@@ -37,7 +38,7 @@ int whitelist_timeout_add(std::string_view dev_id, uint32_t timeout_s) {
     if (added)
         whitelist_timeout_expire();
     else
-        PR_DEBUG("dev[%s] update timeout", id.c_str());
+        PR_DEBUG("dev[%s] update timeout", uni_printable(id).c_str());
     return OPRT_OK;
 }
 

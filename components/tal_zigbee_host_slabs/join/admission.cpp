@@ -1,0 +1,200 @@
+#include "tal_zigbee_host_slabs/join/admission.h"
+
+#include <algorithm>
+
+#include "platform/zigbee/zdo.h"
+#include "runtime/bytes.h"
+#include "tal_zigbee_host_slabs/host_cbs.h"
+#include "tal_zigbee_host_slabs/join/discovery.h"
+#include "tal_zigbee_host_slabs/join/long_permit_join.h"
+#include "tal_zigbee_host_slabs/ops/network.h"
+#include "tal_zigbee_host_slabs/rori_gw_host_lqi.h"
+
+namespace {
+
+using enum JOIN_EVENT_E;
+
+bool network_closed() {
+    return z3_slabs_GetPermitNetStatus() == Z3_PERMIT_CLOSED;
+}
+
+bool whitelisted(const EUI64& eui64) {
+    return zb_call(host_report_cbs().whitelist_check, eui64);
+}
+
+void admit_stranger(uint16_t node_id, const EUI64& eui64, JOIN_EVENT_E event) {
+    if (network_closed() && (event == ieee_address || event == long_permit_join)) {
+        if (!whitelisted(eui64)) {
+            PR_NOTICE("Net is closed.");
+            zb_call(host_report_cbs().addr_rsp, eui64, node_id);
+            return;
+        }
+        PR_DEBUG("Nodeid:0x%04x is whitelist_join.", node_id);
+    } else {
+        // The discovery itself searches for a device that is mute to it. If the answer began
+        // the discovery anew, it would never be given up.
+        if (discovery_asks(eui64, node_id, event != network_address)) {
+            PR_DEBUG("Nodeid:0x%04x is joining.", node_id);
+            return;
+        }
+        z3_slabs_QueuePurgeEui(eui64);
+    }
+
+    if (zb_device_first_free()) {
+        zb_call(host_report_cbs().fast_dev_join, eui64, node_id);
+        return;
+    }
+    PR_ERR("Dev table is full.");
+    PR_ERR("Dev table is full, will del nodeid:%02x.", node_id);
+    (void)zb_zdo_leave(node_id, 0, 0);  // if it stays, it is a stranger
+}
+
+void follow_node_id(uint16_t node_id, const EUI64& eui64) {
+    const uint16_t before = zb_device_node_id(eui64);
+    if (before == ZB_NO_NODE || before == node_id) return;
+    PR_NOTICE("Node ID Change:  was %2x, is %2x", before, node_id);
+    zb_device_set_node_id(eui64, node_id);
+    zb_call(host_report_cbs().node_id_change, eui64, node_id);
+}
+
+// The callbacks may free `entry`.
+void admit_known(TAL_ZG_DEVICE_TABLE_S& entry, uint16_t node_id, uint8_t lqi, JOIN_EVENT_E event) {
+    const EUI64 eui64 = entry.eui64;
+    const bool announced = event == announcement || event == long_permit_join;
+    if (announced && ((!network_closed() && entry.join_flag == 1) || whitelisted(eui64))) {
+        entry.join_flag = 0;
+        if (zb_call(host_report_cbs().dev_join_double, eui64, node_id) != 0) return;
+    } else {
+        // A device that has restarted counts its frames anew; one that only answers does not.
+        const bool restarted = event != network_address && event != ieee_address;
+        zb_call(host_report_cbs().dev_online_fresh, eui64, false, 0, restarted, 1, false, lqi);
+    }
+    follow_node_id(node_id, eui64);
+}
+
+void log_join(const ZB_JOIN_S& join) {
+    constexpr const char* NAMES[] = {"STANDARD_SECURITY_SECURED_REJOIN",
+                                     "STANDARD_SECURITY_UNSECURED_JOIN", "DEVICE_LEFT",
+                                     "STANDARD_SECURITY_UNSECURED_REJOIN"};
+    const std::string id = zb_eui64_text(join.eui64);
+    PR_DEBUG("TC Join Callback %2x , decision: %d, status: %d", join.node, join.decision,
+             join.status);
+    if (join.status < std::size(NAMES))
+        PR_NOTICE("****** newNodeEui64  %s  %s ******", id.c_str(), NAMES[join.status]);
+    else
+        PR_NOTICE("******newNodeEui64 %s  %d ******", id.c_str(), join.status);
+}
+
+// Its next announcement is that of a device that has forgotten its set-up.
+void set_join_flag(const EUI64& eui64) {
+    TAL_ZG_DEVICE_TABLE_S* entry = zb_device_by_eui64(eui64);
+    if (!entry) return;
+    entry->join_flag = 1;
+    PR_DEBUG("join flag:%d.", entry->join_flag);
+}
+
+// --- ZDO messages
+
+void on_announce(const ZB_MESSAGE_S& message) {
+    PR_FLOW(zb_flow::host_rcv_announce, 0, "[ nodeId:0x%04x, cluster:0x%04x ]", message.sender,
+            message.aps.cluster);
+    const EUI64 eui64 = ByteReader(message.bytes.subspan(3)).array<8>();
+    NewDeviceJoinHandler(message.sender, eui64, message.lqi, announcement);
+}
+
+void on_address(const ZB_MESSAGE_S& message) {
+    ByteReader in(message.bytes.subspan(1));
+    if (in.u8() != 0) return;
+    const EUI64 eui64 = in.array<8>();
+    const uint16_t node_id = in.le16();
+    const bool is_ieee = message.aps.cluster == (ZB_ZDO_RESPONSE | ZB_ZDO_IEEE_ADDR);
+    if (is_ieee)
+        PR_DEBUG("Ieee source node %2x", node_id);
+    else
+        PR_DEBUG("netaddr source node %2x", node_id);
+    NewDeviceJoinHandler(node_id, eui64, message.lqi, is_ieee ? ieee_address : network_address);
+}
+
+void on_bind(const ZB_MESSAGE_S& message) {
+    if (EUI64 eui64; emberAfDeviceTableGetEui64FromNodeId(message.sender, eui64))
+        zb_call(host_report_cbs().bind_rsp, eui64, message.bytes[0], message.bytes[1]);
+}
+
+struct ZDO_HANDLER_S {
+    uint16_t cluster;
+    size_t least_size;
+    const char* log_text;  // may be null, like the handler
+    void (*handle)(const ZB_MESSAGE_S&);
+};
+
+constexpr ZDO_HANDLER_S ZDO_HANDLERS[] = {
+    {ZB_ZDO_ANNOUNCE, 12, "END_DEVICE_ANNOUNCE", on_announce},
+    {0x8000, 12, "NETWORK_ADDRESS_RESPONSE", on_address},
+    {0x8001, 12, "IEEE_ADDRESS_RESPONSE ", on_address},
+    {0x8004, 2, "Simple Descriptor Response", discovery_simple_desc_rsp},
+    {0x8005, 2, "Active Endpoints Response", discovery_active_ep_rsp},
+    {0x8021, 2, "BIND_RESPONSE ", on_bind},
+    {0x8031, 2, "LQI_TABLE_RESPONSE handle ZDO cluster 8031",
+     [](const ZB_MESSAGE_S& message) { lqi_table_rsp_handle(message.sender, message.bytes); }},
+    {0x8033, 0, "BINDING_TABLE_RESPONSE", nullptr},
+    {0x8034, 0, nullptr, nullptr},
+    {0x8036, 0, nullptr, nullptr},
+};
+
+}  // namespace
+
+void NewDeviceJoinHandler(uint16_t node_id, const EUI64& eui64, uint8_t lqi, JOIN_EVENT_E event) {
+    PR_DEBUG("%s, node: 0x%04x, eui64:%s",
+             event == long_permit_join ? "long_premit NewDeviceJoinHandler" : __func__, node_id,
+             zb_eui64_text(eui64).c_str());
+    // In the device table such a node id would mark the entries as free.
+    if (eui64 == ZB_EUI64_ANY || node_id >= ZB_BROADCAST_MIN) {
+        PR_WARN("The EUI64 invalid, maybe this is a green power device? or some error, return.");
+        return;
+    }
+    if (z3_slabs_GetPermitNetStatus() == Z3_PERMIT_LONG && event != long_permit_join)
+        slabs_host_LPJ_announce_add(node_id, eui64, lqi);
+    else if (TAL_ZG_DEVICE_TABLE_S* entry = zb_device_by_eui64(eui64))
+        admit_known(*entry, node_id, lqi, event);
+    else
+        admit_stranger(node_id, eui64, event);
+}
+
+void emberAfTrustCenterJoinCallback(const ZB_JOIN_S& join) {
+    log_join(join);
+    if (join.status == ZB_JOIN_UNSECURED_JOIN) {
+        set_join_flag(join.eui64);
+        return;
+    }
+    if (join.status == ZB_JOIN_DEVICE_LEFT) {
+        set_join_flag(join.eui64);
+        z3_slabs_QueuePurgeEui(join.eui64);
+        slabs_host_LPJ_forget(join.eui64);
+        zb_call(host_report_cbs().device_leave, join.eui64, false);
+        return;
+    }
+    const TAL_ZG_DEVICE_TABLE_S* entry = zb_device_by_node(join.node);
+    if (entry && entry->state == ZB_DEVICE_LEAVE_SENT) {
+        zb_device_leave_again(join.node);
+        return;
+    }
+    PR_DEBUG("new device line %d", __LINE__);
+    NewDeviceJoinHandler(join.node, join.eui64, 0, trust_center);
+    if (join.status == ZB_JOIN_SECURED_REJOIN || join.status == ZB_JOIN_UNSECURED_REJOIN)
+        zb_call(host_report_cbs().device_rejoin, join.eui64);
+}
+
+void ZDOMessageReceived(const ZB_MESSAGE_S& message) {
+    const uint16_t cluster = message.aps.cluster;
+    PR_DEBUG("ZDOMessageReceived node id:0x%04x ,cluster:0x%04x ", message.sender, cluster);
+    const auto* row = std::ranges::find(ZDO_HANDLERS, cluster, &ZDO_HANDLER_S::cluster);
+    if (row == std::end(ZDO_HANDLERS)) {
+        PR_DEBUG("Untracked ZDO %2x", cluster);
+        return;
+    }
+    if (row->log_text) PR_DEBUG("%s", row->log_text);
+    if (message.bytes.size() < row->least_size)
+        PR_WARN("ZDO 0x%04x of node 0x%04x is cut off", cluster, message.sender);
+    else if (row->handle)
+        row->handle(message);
+}
