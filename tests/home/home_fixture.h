@@ -60,5 +60,6 @@ protected:
 
     Home home_;
     StandInCloud& cloud_ = home_.cloud;
+    StandInRadio& radio_ = home_.radio;
     Program& gateway_ = home_.gateway;
 };

@@ -72,6 +72,18 @@ TEST_F(Prompt, CutsThePowerWithAndWithoutTheCloud) {
     EXPECT_EQ(type("set gw 2 3").status, 0) << "the first command is heard";
 }
 
+TEST_F(Prompt, HasARadioAtTheConfiguredPort) {
+    ASSERT_TRUE(open());
+    const JSON_PTR config = json_parse_whole(file_text(GATEWAY_CONFIG));
+    const cJSON* zigbee = cJSON_GetObjectItem(cJSON_GetObjectItem(config.get(), "rori"), "zigbee");
+    EXPECT_TRUE(std::filesystem::is_character_file(json_string(zigbee, "dev_name")));
+    EXPECT_THAT(json_string(zigbee, "safe_mode_key"), testing::MatchesRegex("[0-9A-F]{32}"));
+
+    radio_.pair("door");
+    ASSERT_TRUE(home_.radio_on());
+    EXPECT_THAT(type("devices").text, HasSubstr("door1          looking, closed"));
+}
+
 TEST_F(Prompt, EachExampleReachesItsOwnRow) {
     TOPICS topics = home_commands(home_);
     const COMMAND_S* reached = nullptr;

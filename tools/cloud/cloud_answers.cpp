@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "svc_rori_cloud/cloud_cipher.h"
+#include "tools/cloud/cloud_products.h"
 
 const char* const CLOUD_DEFAULT_SCHEMA =
     R"([{"id":1,"mode":"rw","type":"obj","property":{"type":"bool"}},)"
@@ -60,8 +61,9 @@ CLOUD_ANSWER_S cloud_says_nothing(CLOUD_HOME_S&, CLOUD_GATEWAY_S&, const CLOUD_C
 }
 
 std::string cloud_schema(const std::string& dir, const std::string& pid) {
-    const std::string text =
+    std::string text =
         cloud_is_name(pid) ? cloud_read_file(dir + "/products/" + pid + ".json") : "";
+    if (text.empty()) text = cloud_product_schema(pid);
     return text.empty() ? CLOUD_DEFAULT_SCHEMA : text;
 }
 

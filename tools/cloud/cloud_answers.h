@@ -71,7 +71,7 @@ CLOUD_ANSWER_S cloud_says_nothing(CLOUD_HOME_S&, CLOUD_GATEWAY_S&, const CLOUD_C
 std::string cloud_schema(const std::string& dir, const std::string& pid);
 std::string cloud_schema_id(const std::string& pid);
 
-// The schema of products without a file: a switch (1) and a value (2).
+// The schema of unknown products: a switch (1) and a value (2).
 extern const char* const CLOUD_DEFAULT_SCHEMA;
 
 // Names of uploaded files begin so; gateways may write no other.

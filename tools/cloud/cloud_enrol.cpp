@@ -2,6 +2,8 @@
 #include <filesystem>
 
 #include "runtime/bytes.h"
+#include "runtime/uni_codec.h"
+#include "runtime/uni_random.h"
 #include "storage/store_file.h"
 #include "tools/cloud/cloud_answers.h"
 #include "tools/cloud/stand_in_cloud.h"
@@ -25,6 +27,12 @@ cJSON* object_in(cJSON* root, const char* name) {
     return cJSON_AddObjectToObject(root, name);
 }
 
+std::string random_key() {
+    std::array<uint8_t, 16> key;
+    uni_random_bytes(key);
+    return uni_hex_to_ascs(key);
+}
+
 }  // namespace
 
 std::string StandInCloud::enrol(const std::string& path) {
@@ -38,6 +46,9 @@ std::string StandInCloud::enrol(const std::string& path) {
     if (add(uuid, auth_key, pid) != 0) return "";
 
     cJSON* rori = object_in(root.get(), "rori");
+    cJSON* zigbee = object_in(rori, "zigbee");
+    text_or(zigbee, "dev_name", "/dev/ttyS1");
+    text_or(zigbee, "safe_mode_key", random_key());
     cJSON_DeleteItemFromObject(rori, "cloud");
     json_add(rori, "cloud", config());
 

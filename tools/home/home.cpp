@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "runtime/tal_log.h"
+#include "tools/radio/radio_commands.h"
 
 namespace fs = std::filesystem;
 
@@ -45,6 +46,7 @@ bool Home::open(const CLOUD_OPTIONS_S& options) {
         std::ofstream(home_log_path("peers"), std::ios::app) << text;
     });
 
+    if (!radio_on()) return false;
     cloud_options_ = options;
     if (!options.tell) cloud_options_.tell = home_log("cloud");
     return cloud.start(CLOUD_DIR, cloud_options_) == 0 && !cloud.enrol(GATEWAY_CONFIG).empty();
@@ -69,6 +71,12 @@ bool Home::power_cut() {
 bool Home::cloud_on() {
     if (cloud.is_on()) return true;
     return cloud.start(CLOUD_DIR, cloud_options_) == 0 && wait_for_cloud_session();
+}
+
+bool Home::radio_on() {
+    const RADIO_OPTIONS_S options = {
+        .port = RADIO_PORT, .join_gap_ms = RADIO_ROOM_JOIN_GAP_MS, .tell = home_log("radio")};
+    return radio.start(RADIO_DIR, options) == 0;
 }
 
 // True at once where there can be none.

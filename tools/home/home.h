@@ -14,9 +14,12 @@
 #include "tools/home/private_root.h"
 #include "tools/home/program.h"
 #include "tools/prompt/commands.h"
+#include "tools/radio/stand_in_radio.h"
 
 constexpr char GATEWAY_CONFIG[] = "/appconfigs/config_nbx.json";
 constexpr char CLOUD_DIR[] = "/cloud";
+constexpr char RADIO_DIR[] = "/radio";
+constexpr char RADIO_PORT[] = "/dev/ttyS1";
 
 class Home final {
 public:
@@ -32,7 +35,11 @@ public:
     bool cloud_on();
     void cloud_off() { cloud.stop(); }
 
+    // Starts the radio at the gateway's port, as `open` does; also after `radio.stop()`.
+    bool radio_on();
+
     StandInCloud cloud;
+    StandInRadio radio;
     Program gateway{"master"};
 
 private:

@@ -1,7 +1,10 @@
 // The prompt's table: the topics of each peer, and the rows of the home itself.
+#include <sstream>
+
 #include "runtime/tal_os.h"
 #include "tools/cloud/cloud_commands.h"
 #include "tools/home/home.h"
+#include "tools/radio/radio_commands.h"
 
 namespace {
 
@@ -27,6 +30,14 @@ void do_wait(const WORDS& args, std::ostream&) {
     tal_system_sleep(uint32_t(command_number(args[0], "SECONDS", 0, DAY_S) * 1000));
 }
 
+RADIO_APP_S app_of(StandInCloud& cloud) {
+    const auto permit = [&cloud] {
+        std::ostringstream unshown;  // `pair` looks at the radio, and says when that stays closed
+        (void)command_run(cloud_commands(cloud), {"permit", "60"}, unshown, unshown);
+    };
+    return {permit, [&cloud](const std::string& id) { return cloud.home().devices.contains(id); }};
+}
+
 TOPIC_S own_commands(Home& home) {
     return {
         "The home",
@@ -46,6 +57,7 @@ TOPIC_S own_commands(Home& home) {
 
 TOPICS home_commands(Home& home) {
     TOPICS topics = cloud_commands(home.cloud);
+    topics.push_back(radio_commands(home.radio, app_of(home.cloud)));
     topics.push_back(own_commands(home));
     return topics;
 }

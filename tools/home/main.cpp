@@ -22,6 +22,7 @@ namespace {
 // Everything in the private root ends with this process.
 [[noreturn]] void leave(Home& home, int status) {
     (void)home.cloud.save();  // tells its failure in the log
+    home.radio.stop();
     std::cout.flush();
     _exit(status);  // not exit(): other threads still run
 }

@@ -1,5 +1,8 @@
 #include "tools/radio/air.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "runtime/plat_clock.h"
 
 namespace {

@@ -1,5 +1,7 @@
 #include "tools/radio/bootloader.h"
 
+#include <algorithm>
+
 #include "platform/zigbee/ash_frame.h"
 #include "runtime/bytes.h"
 #include "runtime/uni_codec.h"

@@ -1,5 +1,8 @@
 #include "tools/radio/chip.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "runtime/plat_clock.h"
 
 namespace {

@@ -1,5 +1,8 @@
 #include "tools/radio/device.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "runtime/aes128.h"
 #include "runtime/plat_clock.h"
 #include "runtime/types.h"

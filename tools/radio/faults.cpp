@@ -1,4 +1,6 @@
 // The faults of StandInRadio::fault, a row for each member.
+#include <algorithm>
+
 #include "runtime/json_ptr.h"
 #include "runtime/types.h"
 #include "tools/radio/world.h"

@@ -1,5 +1,7 @@
 #include "tools/radio/groups.h"
 
+#include <algorithm>
+
 #include "tools/radio/clusters.h"
 #include "tools/radio/dp_cluster.h"
 

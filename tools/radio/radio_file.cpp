@@ -1,5 +1,7 @@
 #include "tools/radio/radio_file.h"
 
+#include <algorithm>
+
 #include "runtime/json_ptr.h"
 #include "runtime/types.h"
 #include "runtime/uni_codec.h"

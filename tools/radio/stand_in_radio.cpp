@@ -1,8 +1,10 @@
 #include "tools/radio/stand_in_radio.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <utility>
 
 #include "runtime/plat_clock.h"
 #include "runtime/types.h"

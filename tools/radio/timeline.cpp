@@ -1,5 +1,6 @@
 #include "tools/radio/timeline.h"
 
+#include <algorithm>
 #include <chrono>
 
 #include "runtime/plat_clock.h"

@@ -1,5 +1,7 @@
 #include "tools/radio/zcl.h"
 
+#include <algorithm>
+
 #include "tools/radio/air.h"
 #include "tools/radio/clusters.h"
 #include "tools/radio/dp_cluster.h"

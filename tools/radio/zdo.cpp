@@ -1,5 +1,7 @@
 #include "tools/radio/zdo.h"
 
+#include <algorithm>
+
 #include "tools/radio/air.h"
 
 namespace {

@@ -5,11 +5,15 @@
 
 #include <filesystem>
 
+#include "smart_frame/dp_model.h"
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "tests/eventually.h"
 #include "tests/temp_dir.h"
+#include "tools/cloud/cloud_answers.h"
 #include "tools/cloud/cloud_home.h"
+#include "tools/cloud/cloud_products.h"
 #include "tools/cloud/small_gateway.h"
+#include "tools/radio/catalogue.h"
 
 namespace fs = std::filesystem;
 
@@ -151,6 +155,25 @@ TEST_F(Cloud, AnswersTheApis) {
     EXPECT_EQ(error_code(gw->request("../cloud")), "API_OR_API_VERSION_WRONG");
     std::ofstream(dir / "answers/no.such.api.json") << R"({"later":1})";
     EXPECT_EQ(result(gw->request("no.such.api")), R"({"later":1})");
+}
+
+TEST_F(Cloud, KeepsMetasThatComeAsAnObjectOrAsItsText) {
+    const auto gw = activate();
+    for (const char* body :
+         {R"({"metas":{"a":1}})", R"({"metas":"{\"b\":2}"})", R"({"metas":[3]})"})
+        EXPECT_EQ(result(gw->request("rori.device.meta.save", body)), "true");
+    const CLOUD_HOME_S home = cloud.home();
+    EXPECT_EQ(home.metas, (decltype(home.metas){{"a", "1"}, {"b", "2"}}));
+}
+
+TEST(CloudProducts, EachKindOfTheRadioHasASchemaThatAGatewayTakes) {
+    for (const RADIO_DEVICE_S& row : radio_catalogue()) {
+        const std::string pid =
+            radio_has_habits(row) ? row.maker.substr(row.maker.find('_', 1) + 1) : "oe0cpnjg";
+        std::shared_ptr<const DEV_SCHEMA_S> parsed;
+        EXPECT_EQ(gw_device_schema_parse(cloud_product_schema(pid), parsed), 0) << row.kind;
+        EXPECT_EQ(cloud_schema("", pid), cloud_product_schema(pid));
+    }
 }
 
 TEST_F(Cloud, MisbehavesAsTold) {

@@ -22,9 +22,12 @@ CLOUD_ANSWER_S on_dynamic_config(CLOUD_HOME_S&, CLOUD_GATEWAY_S&, const CLOUD_CA
 }
 
 CLOUD_ANSWER_S on_meta(CLOUD_HOME_S& home, CLOUD_GATEWAY_S&, const CLOUD_CALL_S& call) {
+    // An object, or the text of one.
+    const JSON_PTR parsed(cJSON_Parse(json_string(call.body, "metas").c_str()));
+    const cJSON* metas = parsed ? parsed.get() : cJSON_GetObjectItem(call.body, "metas");
+    if (!cJSON_IsObject(metas)) return {"true", ""};
     const cJSON* meta = nullptr;
-    cJSON_ArrayForEach(meta, cJSON_GetObjectItem(call.body, "metas"))
-        home.metas[meta->string] = json_text(meta);
+    cJSON_ArrayForEach(meta, metas) home.metas[meta->string] = json_text(meta);
     return {"true", ""};
 }
 

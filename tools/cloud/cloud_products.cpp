@@ -1,0 +1,68 @@
+#include "tools/cloud/cloud_products.h"
+
+namespace {
+
+constexpr char BOOL[] = R"({"type":"bool"})";
+constexpr char PERCENT[] = R"({"type":"value","min":0,"max":100,"scale":0})";
+constexpr char PER_MILLE[] = R"({"type":"value","min":0,"max":1000,"scale":0})";
+constexpr char TEXT[] = R"({"type":"string","maxlen":255})";
+constexpr const char* RAW = nullptr;
+
+struct DP_S {
+    std::string_view pid;
+    int id;
+    const char* code;
+    const char* mode;
+    const char* property;
+};
+constexpr DP_S DPS[] = {
+    {"homelight0000001", 1, "switch", "rw", BOOL},
+
+    {"homeswitch000001", 1, "switch_1", "rw", BOOL},
+    {"homeswitch000001", 2, "switch_2", "rw", BOOL},
+
+    {"homeplug00000001", 1, "switch", "rw", BOOL},
+    {"homeplug00000001", 17, "kWh", "ro", R"({"type":"value","min":0,"max":2000000000,"scale":3})"},
+    {"homeplug00000001", 18, "mA", "ro", R"({"type":"value","min":0,"max":65535,"scale":0})"},
+    {"homeplug00000001", 19, "W", "ro", R"({"type":"value","min":0,"max":327670,"scale":1})"},
+    {"homeplug00000001", 20, "V", "ro", R"({"type":"value","min":0,"max":5000,"scale":1})"},
+
+    {"homedoor00000001", 1, "open", "ro", BOOL},
+    {"homedoor00000001", 2, "battery", "ro", PERCENT},
+    {"homedoor00000001", 4, "tamper", "ro", BOOL},
+
+    {"hometemp00000001", 1, "temperature", "ro",
+     R"({"type":"value","min":-400,"max":1250,"scale":1})"},
+    {"hometemp00000001", 2, "humidity", "ro", R"({"type":"value","min":0,"max":1000,"scale":1})"},
+    {"hometemp00000001", 4, "battery", "ro", PERCENT},
+
+    // What a gateway calls any maker's colour lamp.
+    {"oe0cpnjg", 1, "switch", "rw", BOOL},
+    {"oe0cpnjg", 2, "mode", "rw", R"({"type":"enum","range":["white","colour","scene","music"]})"},
+    {"oe0cpnjg", 3, "brightness", "rw", PER_MILLE},
+    {"oe0cpnjg", 4, "temperature", "rw", PER_MILLE},
+    {"oe0cpnjg", 5, "colour", "rw", TEXT},
+
+    {"homedps000000001", 1, "switch", "rw", BOOL},
+    {"homedps000000001", 2, "value", "rw", R"({"type":"value","min":-1000,"max":1000,"scale":0})"},
+    {"homedps000000001", 3, "text", "rw", TEXT},
+    {"homedps000000001", 4, "speed", "rw", R"({"type":"enum","range":["low","middle","high"]})"},
+    {"homedps000000001", 5, "flags", "rw", R"({"type":"bitmap","maxlen":8})"},
+    {"homedps000000001", 6, "bytes", "rw", RAW},
+};
+
+std::string entry(const DP_S& dp) {
+    const std::string type =
+        dp.property ? std::string(R"("obj","property":)") + dp.property : R"("raw")";
+    return R"({"id":)" + std::to_string(dp.id) + R"(,"code":")" + dp.code + R"(","mode":")" +
+           dp.mode + R"(","type":)" + type + '}';
+}
+
+}  // namespace
+
+std::string cloud_product_schema(std::string_view pid) {
+    std::string schema;
+    for (const DP_S& dp : DPS)
+        if (dp.pid == pid) schema += (schema.empty() ? '[' : ',') + entry(dp);
+    return schema.empty() ? schema : schema + ']';
+}

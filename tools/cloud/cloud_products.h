@@ -1,0 +1,8 @@
+// The products that the stand-in cloud knows by itself: those of the devices in
+// the radio's catalogue. A file in "products/" comes before them.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+std::string cloud_product_schema(std::string_view pid);  // a JSON array; empty: none of them
