@@ -278,10 +278,7 @@ int ver_102_to_103(GW_DI& di, uint8_t dtp, std::span<const GW_ATTACH_ATTR_S> att
 }
 
 bool gw_is_self_dev_id(std::string_view dev_id) {
-    const auto cntl = get_gw_cntl();
-    const std::string& own = cntl->gw_if.id;
-    return dev_id.empty() ||
-           (own.size() == dev_id.size() && uni_strncasecmp(own, dev_id, own.size()) == 0);
+    return dev_id.empty() || uni_same_text(get_gw_cntl()->gw_if.id, dev_id);
 }
 
 int gw_base_get_dev_id(std::string& dev_id) {

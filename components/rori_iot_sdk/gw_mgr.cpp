@@ -103,6 +103,14 @@ int on_reset(void* data) {
     return OPRT_OK;
 }
 
+// The cloud has reset the old home while the gateway was away. This comes before
+// the new keys are stored, so after a power cut the mark still counts.
+int on_cloud_reset(void* data) {
+    if (reinterpret_cast<intptr_t>(data) != GW_RESET_CLOUD_FACTORY) return OPRT_OK;
+    LOG_CALL(wd_common_write(GW_PROD_CHG_KEY, "1"));
+    return clear_home_data();
+}
+
 // --- connections with the cloud
 
 // They need the services of the running step, see below.
@@ -329,6 +337,7 @@ int gw_mgr_pre_init() {
         {"cad.update", [](void*) { return subdev_sto_old_type_upgrade(); }},
         {"prod.chg", [](void*) { return clear_home_data(); }},
         {"dev.reset", on_reset},
+        {"dev.reset.gw", on_cloud_reset},
     };
     for (const auto& s : subscriptions)
         LOG_CALL(ty_subscribe_event(s.event, SUBSCRIBER, s.handler));

@@ -4,7 +4,10 @@
 #include <cjson/cJSON.h>
 
 #include <memory>
+#include <span>
 #include <string>
+#include <string_view>
+#include <vector>
 
 struct JSON_FREE {
     void operator()(cJSON* tree) const { cJSON_Delete(tree); }
@@ -30,6 +33,30 @@ inline std::string json_string(const cJSON* object, const char* member) {
 inline double json_number(const cJSON* object, const char* member, double otherwise = 0) {
     const cJSON* item = cJSON_GetObjectItem(object, member);
     return cJSON_IsNumber(item) ? item->valuedouble : otherwise;
+}
+// The same as a whole number; one beyond the range is its end.
+inline int json_int(const cJSON* object, const char* member, int otherwise = 0) {
+    const cJSON* item = cJSON_GetObjectItem(object, member);
+    return cJSON_IsNumber(item) ? item->valueint : otherwise;
+}
+
+// The texts in an array, without its other elements; none for what is no array.
+inline std::vector<std::string> json_strings(const cJSON* array) {
+    std::vector<std::string> texts;
+    for (const cJSON* item = cJSON_IsArray(array) ? array->child : nullptr; item; item = item->next)
+        if (cJSON_IsString(item)) texts.emplace_back(item->valuestring);
+    return texts;
+}
+inline JSON_PTR json_array_of(std::span<const std::string> texts) {
+    JSON_PTR array(cJSON_CreateArray());
+    for (const std::string& text : texts)
+        cJSON_AddItemToArray(array.get(), cJSON_CreateString(text.c_str()));
+    return array;
+}
+
+// A text as it stands in JSON: with quotes, and escaped.
+inline std::string json_quoted(std::string_view text) {
+    return json_text(JSON_PTR(cJSON_CreateString(std::string(text).c_str())));
 }
 
 // Moves the members of `from` into another object, over those of the same name.

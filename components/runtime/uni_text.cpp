@@ -59,3 +59,10 @@ char* mm_strdup(const char* text) {
     if (copy) std::memcpy(copy, text, size);
     return copy;
 }
+
+std::string uni_join(std::span<const std::string> texts, char separator) {
+    std::string joined;
+    for (const std::string& text : texts) joined += text + separator;
+    if (!joined.empty()) joined.pop_back();
+    return joined;
+}

@@ -1,6 +1,7 @@
 // Small questions about texts. Case means the letters A to Z only.
 #pragma once
 
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -12,6 +13,11 @@ int uni_strcmp(std::string_view a, std::string_view b);  // -1, 0 or 1
 // Compares the first n bytes without regard to case: 0 when they agree, else
 // the difference of the first two that don't. A text that ends early differs.
 int uni_strncasecmp(std::string_view a, std::string_view b, size_t n);
+inline bool uni_same_text(std::string_view a, std::string_view b) {  // but for case
+    return a.size() == b.size() && uni_strncasecmp(a, b, a.size()) == 0;
+}
+
+std::string uni_join(std::span<const std::string> texts, char separator);
 
 // Index of the last `c`, not looking at the last `skip` characters: -1 when
 // nothing is left to look at, -2 when it isn't there.

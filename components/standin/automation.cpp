@@ -1,5 +1,6 @@
 // No groups, scenes or rules.
 #include "runtime/types.h"
+#include "subdev/needs.h"
 #include "svc_gw_base/needs.h"
 
 int group_scene_serve_init(std::string_view) {
@@ -15,6 +16,10 @@ int group_scene_relation_query_start() {
 }
 
 int group_scene_data_clear() {
+    return OPRT_OK;
+}
+
+int group_scene_del_store_by_dev(std::string_view) {
     return OPRT_OK;
 }
 

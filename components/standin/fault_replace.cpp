@@ -1,5 +1,6 @@
 // This gateway replaces no other one.
 #include "runtime/types.h"
+#include "subdev/needs.h"
 #include "svc_gw_base/needs.h"
 
 void rori_gw_fault_replace_info_reset() {}
@@ -21,5 +22,9 @@ int fault_replace_is_restoring() {
 }
 
 int fault_replace_stat_clear() {
+    return OPRT_OK;
+}
+
+int subdev_fault_replace_init() {
     return OPRT_OK;
 }

@@ -28,10 +28,6 @@ bool is_member(const GW_CNTL_S& gw) {
     return gw.gw_wsm.stat > GW_STAT_UNACTIVE;
 }
 
-bool same_text(std::string_view a, std::string_view b) {
-    return a.size() == b.size() && uni_strncasecmp(a, b, a.size()) == 0;
-}
-
 DEVOS_RECORDS_E lost(GW_CNTL_S& gw) {
     gw.is_data_lost = true;
     return is_member(gw) ? DEVOS_RECORDS_E::RESTORE : DEVOS_RECORDS_E::CLEAR;
@@ -70,11 +66,19 @@ DEVOS_RECORDS_E load_network_state(GW_CNTL_S& gw) {
 
 // --- description
 
-void migrate(GW_DI& di, const DEVOS_INIT_PARAM_S& firmware) {
+// The others bring their data up to date while the store still has the old version.
+// False: they have failed, and the next start has to ask them again.
+bool announce_migration() {
+    GW_DI di;
+    if (wd_gw_desc_if_read(di) != 0 || uni_same_text(di.cadv, STORED_DATA_VER)) return true;
+    return ty_publish_event("cad.update") == 0;
+}
+
+void migrate(GW_DI& di, const DEVOS_INIT_PARAM_S& firmware, bool others_done) {
     PR_NOTICE("cad ver update:%s->%s", di.cadv.c_str(), STORED_DATA_VER);
     int ret = ver_update(di, di.cadv, STORED_DATA_VER, firmware.tp, firmware.attrs);
     if (ret != 0) PR_ERR("ver_update fail:%d", ret);
-    di.cadv = STORED_DATA_VER;
+    if (others_done) di.cadv = STORED_DATA_VER;
     di.sync = 1;
     ret = wd_gw_desc_if_write(di);
     if (ret != 0) PR_ERR("desc write err:%d", ret);  // the next start migrates again
@@ -92,9 +96,9 @@ bool firmware_changed(const GW_DI& di, const DEVOS_INIT_PARAM_S& firmware) {
 }
 
 bool keys_changed(const GW_DI& di, const DEVOS_INIT_PARAM_S& firmware) {
-    const bool product = !same_text(firmware.product_key, di.pk);
+    const bool product = !uni_same_text(firmware.product_key, di.pk);
     if (product) PR_DEBUG("product_key %s -> %s", di.pk.c_str(), firmware.product_key.c_str());
-    const bool key = !same_text(firmware.firmware_key, di.firmk);
+    const bool key = !uni_same_text(firmware.firmware_key, di.firmk);
     const char* next = firmware.firmware_key.empty() ? "NULL" : firmware.firmware_key.c_str();
     if (key) PR_DEBUG("firmkey %s -> %s", di.firmk.c_str(), next);
     return product || key;
@@ -134,19 +138,19 @@ bool fits(const GW_CNTL_S& gw, const DEVOS_INIT_PARAM_S& firmware) {
     PR_DEBUG("abi:%d-%d pk:%s-%s tp:%d-%d firmk:%s-%s", di.abi, firmware.abi, di.pk.c_str(),
              firmware.product_key.c_str(), di.dtp, firmware.tp, di.firmk.c_str(),
              firmware.firmware_key.c_str());
-    if (!gw.is_stride && !same_text(firmware.firmware_key, di.firmk)) {
+    if (!gw.is_stride && !uni_same_text(firmware.firmware_key, di.firmk)) {
         PR_ERR("firmware key:%s->%s. Reset Factory", di.firmk.c_str(),
                firmware.firmware_key.c_str());
         return false;
     }
-    const bool product = gw.is_stride || same_text(firmware.product_key, di.pk);
+    const bool product = gw.is_stride || uni_same_text(firmware.product_key, di.pk);
     if (di.abi == firmware.abi && di.dtp == firmware.tp && product) return true;
     PR_ERR("abi/pid/tp invalid");
     return false;
 }
 
 DEVOS_RECORDS_E load_description(GW_CNTL_S& gw, const DEVOS_INIT_PARAM_S& firmware,
-                                 bool& migrated) {
+                                 bool others_done) {
     const int ret = wd_gw_desc_if_read(gw.gw_if);
     if (ret != 0) {
         PR_ERR("desc read err:%d", ret);
@@ -155,8 +159,7 @@ DEVOS_RECORDS_E load_description(GW_CNTL_S& gw, const DEVOS_INIT_PARAM_S& firmwa
     // The cloud gives every member an id.
     if (is_member(gw) && gw.gw_if.id.empty()) return lost(gw);
 
-    migrated = !same_text(gw.gw_if.cadv, STORED_DATA_VER);
-    if (migrated) migrate(gw.gw_if, firmware);
+    if (!uni_same_text(gw.gw_if.cadv, STORED_DATA_VER)) migrate(gw.gw_if, firmware, others_done);
     gw.is_stride = decide_stride(gw, firmware);
     if (gw.is_stride) (void)rori_devos_stride_set_info(firmware.product_key, firmware.firmware_key);
     return fits(gw, firmware) ? DEVOS_RECORDS_E::FIT : DEVOS_RECORDS_E::CLEAR;
@@ -197,8 +200,7 @@ void take_versions(GW_CNTL_S& gw, const DEVOS_INIT_PARAM_S& firmware) {
         if (told) di.sync = 1;
         if (told) PR_NOTICE("pv/lpv/bv/sw changed");
     }
-    if (di.cadv != STORED_DATA_VER || di.cdv != CD_VER) {
-        di.cadv = STORED_DATA_VER;
+    if (di.cdv != CD_VER) {
         di.cdv = CD_VER;
         if (told) di.sync = 1;
         if (told) PR_NOTICE("cd/cad changed");
@@ -228,13 +230,13 @@ DEVOS_RECORDS_E load_schema(GW_CNTL_S& gw) {
     return lost(gw);
 }
 
-DEVOS_RECORDS_E load(GW_CNTL_S& gw, const DEVOS_INIT_PARAM_S& firmware, bool& migrated) {
+DEVOS_RECORDS_E load(GW_CNTL_S& gw, const DEVOS_INIT_PARAM_S& firmware, bool others_done) {
     using enum DEVOS_RECORDS_E;
     gw.is_stride = false;
     gw.is_data_lost = false;
     if (const auto found = load_identity(gw); found != FIT) return found;
     if (const auto found = load_network_state(gw); found != FIT) return found;
-    if (const auto found = load_description(gw, firmware, migrated); found != FIT) return found;
+    if (const auto found = load_description(gw, firmware, others_done); found != FIT) return found;
     if (const auto found = load_activation(gw); found != FIT) return found;
     take_versions(gw, firmware);
     return is_member(gw) ? load_schema(gw) : FIT;
@@ -302,12 +304,11 @@ void devos_attach_store(GW_DI& di, std::span<const GW_ATTACH_ATTR_S> attrs) {
 
 DEVOS_RECORDS_E devos_records_load(const DEVOS_INIT_PARAM_S& firmware) {
     DEVOS_RECORDS_E found = DEVOS_RECORDS_E::FIT;
-    bool migrated = false;
+    const bool others_done = announce_migration();
     (void)gw_cntl_update([&](GW_CNTL_S& gw) {  // can't fail
-        found = load(gw, firmware, migrated);
+        found = load(gw, firmware, others_done);
         return 0;
     });
-    if (migrated) (void)ty_publish_event("cad.update");
     return found;
 }
 

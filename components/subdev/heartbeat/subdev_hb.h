@@ -61,6 +61,8 @@ int gw_subdev_get_online_dev_list(std::vector<std::string>& online,
 // `force`: it is reported even when nothing has changed.
 int gw_subdev_online_stat_update(std::string_view id, bool online, bool force);
 
+void subdev_hb_ol_sto_clear();  // forgets the stored offline devices
+
 // These report nothing.
 int subdev_hb_ol_set_online(std::string_view id, bool online);
 int subdev_hb_ol_set_rept_stat(std::string_view id, SUBDEV_REPT_STAT_E stat);

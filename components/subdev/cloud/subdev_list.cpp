@@ -1,0 +1,143 @@
+#include "subdev/cloud/subdev_list.h"
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <optional>
+
+#include "gw_cntl/gw_cntl.h"
+#include "runtime/tal_log.h"
+#include "runtime/uni_random.h"
+#include "runtime/uni_text.h"
+#include "subdev/cloud/subdev_http.h"
+#include "subdev/gw_subdev.h"
+#include "subdev/subdev_core.h"
+#include "subdev/subdev_events.h"
+#include "subdev/subdev_worker.h"
+
+namespace {
+
+constexpr int64_t FIRST_MS = 2000;
+constexpr uint32_t UNTIL_SYNCED_MS = 3000;
+constexpr int64_t NOT_NOW_MS = 5000;
+constexpr uint32_t FAILURES_MAX = 3;
+constexpr uint32_t RETRY_S = 20;  // times the failures, and up to twice that
+constexpr uint32_t DAY_MIN = 1440;
+
+SUBDEV_DELAY wait() {
+    if (get_gw_nw_stat() == NET_CLOUD && get_gw_ext_stat() != GW_EXT_RESTORE) return {};
+    return NOT_NOW_MS;
+}
+
+SUBDEV_DELAY run_pass();
+
+struct STATE_S {
+    SubdevWorker worker{wait, run_pass};
+    std::atomic<bool> synced = false;
+    uint32_t failures = 0;  // in a row; the passes' own
+
+    std::mutex mtx;  // guards everything below
+    SUBDEV_DEV_LIST_CB take;
+};
+
+// Never destroyed: threads may still use it while the process exits.
+STATE_S& state() {
+    static auto* st = new STATE_S;
+    return *st;
+}
+
+using IDS = std::vector<std::string>;
+
+// None unless every entry is well formed: what can't be read deletes nothing.
+std::optional<IDS> read_ids(const cJSON* nodes, bool with_types) {
+    if (!cJSON_IsArray(nodes)) return std::nullopt;
+    IDS ids;
+    const cJSON* entry = nullptr;
+    cJSON_ArrayForEach(entry, nodes) {
+        const cJSON* id = with_types ? cJSON_GetObjectItem(entry, "node") : entry;
+        if (!cJSON_IsString(id)) return std::nullopt;
+        if (with_types && !cJSON_IsNumber(cJSON_GetObjectItem(entry, "type"))) return std::nullopt;
+        ids.emplace_back(id->valuestring);
+    }
+    return ids;
+}
+
+void check(const SUBDEV_NODE_PTR& node, const IDS& listed) {
+    if (node->is_gone()) return;
+    if (node->dev_if()->list_chk_skip) {
+        // Nothing is stored, so it fails only for a device that has gone.
+        (void)subdev_core_sto_if_update(node, [](DEV_IF_S& dev) { dev.list_chk_skip = false; });
+        return;
+    }
+    if (std::ranges::any_of(listed, [&](const auto& id) { return uni_same_text(id, node->id); }))
+        return;
+    PR_NOTICE("dev %s is not in cloud", node->id.c_str());
+    if (node->topo.topo_flag == 1) {
+        PR_NOTICE("dev %s is topo changing, don't del.", node->id.c_str());
+        return;
+    }
+    if (const auto& dev_del = gw_subdev_get_mgr_cbs().dev_del)
+        dev_del(node->id, SUBDEV_DEL_NOT_IN_CLOUD);
+    (void)subdev_core_del_node(node);  // or its manager just did
+}
+
+int sync_list() {
+    const auto known = subdev_core_nodes(SUBDEV_BOUND);  // later ones can't be in the answer
+    const bool mesh = gw_subdev_sigmesh_is_enable();
+    JSON_PTR result;
+    const int ret = mesh ? http_subdev_list_get_v30(result) : http_subdev_list_get_v20(result);
+    if (ret != 0) return ret;
+
+    const cJSON* nodes = mesh ? result.get() : cJSON_GetObjectItem(result.get(), "nodes");
+    const std::optional<IDS> listed = read_ids(nodes, mesh);
+    if (!listed) {
+        PR_ERR("%s", result ? "para null" : "no result");
+        return OPRT_BAD_JSON;
+    }
+    PR_DEBUG("dev_num:%d", int(listed->size()));
+    PR_DEBUG("dev_list_bind:%s.", json_text(nodes).c_str());
+
+    std::unique_lock lock(state().mtx);
+    const SUBDEV_DEV_LIST_CB take = state().take;
+    lock.unlock();
+    if (take) (void)take(nodes);  // its failures are its own
+    for (const SUBDEV_NODE_PTR& node : known) check(node, *listed);
+    return 0;
+}
+
+SUBDEV_DELAY run_pass() {
+    STATE_S& st = state();
+    const int ret = sync_list();
+    if (ret != 0) PR_ERR("op_ret:%d", ret);
+    st.failures = ret == 0 ? 0 : st.failures + 1;
+    if (ret != 0 && st.failures < FAILURES_MAX) {
+        const uint32_t next_s = st.failures * RETRY_S + uni_random_range(st.failures * RETRY_S);
+        PR_NOTICE("next_time:%d", int(next_s));
+        return int64_t{next_s} * 1000;
+    }
+    st.synced = true;
+    return int64_t{DAY_MIN + uni_random_range(DAY_MIN / 2)} * 60'000;
+}
+
+}  // namespace
+
+int subdev_list_active() {
+    return state().worker.start(FIRST_MS);
+}
+
+void gw_subdev_sync_dev_list(uint32_t delay_ms) {
+    if (!state().synced) delay_ms = UNTIL_SYNCED_MS;
+    PR_DEBUG("sync dev list delay_ms: %d", int(delay_ms));
+    if (state().worker.start(delay_ms) != 0) PR_ERR("tm_msg start timerID tmm_get_dev_list err");
+}
+
+bool subdev_list_is_synced() {
+    return state().synced;
+}
+
+int subdev_bind_reg_dev_list_cb(SUBDEV_DEV_LIST_CB take) {
+    if (!take) return OPRT_INVALID_PARM;
+    const std::lock_guard lock(state().mtx);
+    state().take.swap(take);
+    return 0;
+}

@@ -1,0 +1,54 @@
+#include "subdev/subdev_dp_adapter.h"
+
+#include "runtime/tal_log.h"
+#include "subdev/gw_subdev.h"
+#include "subdev/subdev_core.h"
+
+namespace {
+
+DEV_IF_PTR record_of(std::string_view id) {
+    if (const SUBDEV_NODE_PTR node = subdev_core_find_node(id)) return node->dev_if();
+    PR_WARN("node %.*s not exist ", int(id.size()), id.data());
+    return nullptr;
+}
+
+void traverse(const SF_SUBDEV_OPS_S::VISIT_CB& visit) {
+    for (const SUBDEV_NODE_PTR& node : subdev_core_nodes(SUBDEV_BOUND)) visit(node->dev_cntl());
+}
+
+bool is_online(std::string_view id) {
+    bool online = false;
+    return subdev_hb_ol_get_online(id, online) == 0 && online;
+}
+
+// Sleepers take longer to answer a command, and so do devices that are connected
+// to for each one.
+uint32_t retry_interval_ms(std::string_view id) {
+    constexpr int32_t ABILITY_BLE = 1024;
+    constexpr uint32_t UDDD_LOW_POWER = 1U << 24;
+    constexpr uint8_t CATEGORY_QUICK = 2;
+    const DEV_IF_PTR dev = record_of(id);
+    if (!dev) return 1000;
+    if (dev->uddd & UDDD_LOW_POWER && uint8_t(dev->uddd >> 8) != CATEGORY_QUICK) return 10'000;
+    return dev->abi == ABILITY_BLE ? 3000 : 1000;
+}
+
+bool is_bind(std::string_view id) {
+    const DEV_IF_PTR dev = record_of(id);
+    return dev && dev->bind;
+}
+
+}  // namespace
+
+int subdev_dp_adapter_init() {
+    (void)gw_cntl_set_subdev_adapter_cb(subdev_dp_adapter_get_dev_cntl);  // can't fail
+    const auto& reg_ops = subdev_base_get_sf_cbs().reg_subdev_ops;
+    if (reg_ops) return reg_ops({traverse, is_online, retry_interval_ms, is_bind});
+    PR_WARN("gw_subdev_register_cb is NULL ");
+    return 0;
+}
+
+std::shared_ptr<DEV_CNTL_S> subdev_dp_adapter_get_dev_cntl(std::string_view id) {
+    const SUBDEV_NODE_PTR node = subdev_core_find_node(id);
+    return node ? node->dev_cntl() : nullptr;
+}

@@ -1,0 +1,134 @@
+#include "subdev/subdev_worker.h"
+
+#include <algorithm>
+#include <any>
+#include <utility>
+
+#include "gw_cntl/gw_cntl.h"
+#include "runtime/plat_clock.h"
+#include "runtime/tal_log.h"
+
+namespace {
+
+// An expiry that is so late was dropped by a full queue.
+constexpr int64_t LOST_AFTER_MS = 60'000;
+
+struct BASE_S {
+    GW_THRD_POOL_HDL thread = nullptr;
+    uint16_t work_id = 0;
+    GW_THRD_TEMP_HDL passes;
+    int ret = 0;  // of the start; after a failure the handles refuse every call
+};
+
+int start(BASE_S& base) {
+    int ret = gw_thread_pool_get(THREAD_POOL_TYPE_NORMAL, "subdev_mod", base.thread);
+    if (ret != 0) {
+        PR_ERR("gw_thread_pool_get fail:%d", ret);
+        return ret;
+    }
+    ret = gw_thread_pool_temp_get(base.passes);
+    if (ret != 0) {
+        PR_ERR("gw_thread_pool_temp_get fail %d", ret);
+        return ret;
+    }
+    const auto run = [](MESSAGE_S& msg) { std::any_cast<std::function<void()>&>(msg.data)(); };
+    return gw_thread_pool_reg_msgcb(base.thread, run, base.work_id);
+}
+
+// Never destroyed: threads may still use it while the process exits.
+const BASE_S& base() {
+    static const auto* made = [] {
+        auto* st = new BASE_S;
+        st->ret = start(*st);
+        return st;
+    }();
+    return *made;
+}
+
+}  // namespace
+
+int gw_subdev_base_init() {
+    return base().ret;
+}
+
+GW_THRD_POOL_HDL subdev_base_get_thread() {
+    return base().thread;
+}
+
+int subdev_base_post(std::function<void()> work) {
+    if (!work) return OPRT_INVALID_PARM;
+    return gw_thread_pool_post_msg(base().thread, base().work_id, std::move(work));
+}
+
+int subdev_base_temp_add(std::function<void()> work) {
+    return gw_thread_pool_temp_add(base().passes, std::move(work));
+}
+
+SUBDEV_DELAY subdev_wait_for_cloud() {
+    if (get_gw_nw_stat() == NET_CLOUD && get_gw_active_stat() == GW_STAT_ACTIVE) return {};
+    return 1000;
+}
+
+// --- timers
+
+SubdevTimer::SubdevTimer(std::function<void()> expire) {
+    const auto run = [this, expire = std::move(expire)] {
+        {
+            const std::lock_guard lock(mtx_);
+            due_ms_.reset();
+        }
+        expire();
+    };
+    const int ret = gw_thread_pool_cr_tm_msg_hand(base().thread, run, timer_);
+    if (ret != 0) PR_ERR("cr_tm_msg_hand fail:%d", ret);  // and each start fails
+}
+
+int SubdevTimer::start(int64_t delay_ms) {
+    std::unique_lock lock(mtx_);
+    const int64_t now_ms = plat_now_ms();
+    if (due_ms_ && *due_ms_ <= now_ms + delay_ms && now_ms < *due_ms_ + LOST_AFTER_MS) return 0;
+
+    // To the runtime a period of 0 means the one given last.
+    const auto period_ms = uint64_t(std::max<int64_t>(delay_ms, 1));
+    const int ret = gw_thread_pool_start_tm_msg(base().thread, timer_, period_ms, TIMER_ONCE);
+    if (ret == 0) due_ms_ = now_ms + delay_ms;
+    lock.unlock();
+    if (ret != 0) PR_ERR("gw_thread_pool_start_tm_msg:%d", ret);
+    return ret;
+}
+
+// --- workers
+
+SubdevWorker::SubdevWorker(SUBDEV_PASS_CB wait, SUBDEV_PASS_CB pass, Handle handle)
+    : wait_(std::move(wait)),
+      pass_(std::move(pass)),
+      runs_(base().passes),
+      timer_([this] { on_timer(); }) {
+    if (handle == Handle::own) (void)gw_thread_pool_temp_get(runs_);  // else it shares
+}
+
+bool SubdevWorker::is_put_off() {
+    const SUBDEV_DELAY delay = wait_ ? wait_() : std::nullopt;
+    if (delay) (void)start(*delay);  // logged there
+    return delay.has_value();
+}
+
+void SubdevWorker::on_timer() {
+    if (is_put_off()) return;
+    {
+        const std::lock_guard lock(mtx_);
+        if (std::exchange(queued_, true)) return;  // that pass will see the news too
+    }
+    const int ret = gw_thread_pool_temp_add(runs_, [this] { run(); });
+    if (ret != 0) PR_ERR("start tm err:%d", ret);
+}
+
+// It may have waited long for its turn, so it asks again.
+void SubdevWorker::run() {
+    {
+        const std::lock_guard lock(mtx_);
+        queued_ = false;
+    }
+    if (is_put_off()) return;
+    if (const SUBDEV_DELAY next = pass_()) (void)start(*next);  // logged there
+}
