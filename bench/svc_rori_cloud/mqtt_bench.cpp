@@ -23,6 +23,7 @@
 #include "svc_rori_cloud/cloud_trust.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "tests/temp_dir.h"
+#include "tests/test_link.h"
 #include "tools/cloud/cloud_broker.h"
 #include "tools/cloud/cloud_certificate.h"
 
@@ -125,6 +126,7 @@ private:
                 at_gateway.open();
             return 0;
         });
+        test_link_set(true);
         mqc_app_start();
         cloud_.subscribe("smart/device/out/" + std::string(GW_ID), 1, [this](const auto& message) {
             std::string json;

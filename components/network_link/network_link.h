@@ -8,6 +8,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 
@@ -17,10 +18,6 @@ enum NETMGR_LINK_TYPE_E : uint32_t {
     NETMGR_LINK_WIFI = 2,
     NETMGR_LINK_BLE = 3,
     NETMGR_LINK_DEFAULT = 9,  // no network behind it, takes activation data only
-};
-
-struct NETMGR_LINKAGE_S {
-    uint32_t type = 0;  // NETMGR_LINK_TYPE_E
 };
 
 // `stage` of an activation record. Requests have the first two, the device OS
@@ -66,6 +63,35 @@ struct NETMGR_ATTR_S {
     uint8_t status = 0;  // the link's own status code
 };
 
+// Tells a link's own status code, at once too when that is known.
+using NET_STAT_CB = std::function<int(uint8_t status)>;
+
+// --- for the links
+
+constexpr uint32_t NETMGR_FLAG_NETWORK = 1;       // goes up and down, and may be the active link
+constexpr uint32_t NETMGR_FLAG_ACTIVATE = 2;      // with either of these two, activation
+constexpr uint32_t NETMGR_FLAG_ACTIVATE_BLE = 4;  // data may be posted through it
+
+// A constant of its module. Any function may be missing; they run with no lock held.
+struct NETMGR_LINKAGE_S {
+    uint32_t type = 0;  // NETMGR_LINK_TYPE_E, or another one below 9
+    uint32_t flags = 0;
+    int (*open_cb)(uint32_t open_flags) = nullptr;
+    int (*reset_cb)(int reset_type) = nullptr;
+    int (*connect_cb)(uint32_t operation, void* argument) = nullptr;
+    int (*get_attr_cb)(uint32_t attr, NETMGR_ATTR_S& out) = nullptr;
+};
+
+// For the life of the process. The first link with a network is the active one,
+// until it is down while another is up. -2: no such type, -4: that type is there.
+int rori_svc_netmgr_linkage_register(const NETMGR_LINKAGE_S* link);
+// The default link has 0. -1: not registered, -2: no link is.
+int rori_svc_netmgr_linkage_index(const NETMGR_LINKAGE_S* link);
+// -2: not registered, -4: a link without a network; else what subscribers answer.
+int rori_svc_netmgr_linkage_set_status(const NETMGR_LINKAGE_S* link, bool is_up);
+
+// --- for the rest of the gateway
+
 // Opens every link. `flags`: 1, or 7 while the gateway waits to be activated.
 int rori_svc_netmgr_linkage_init_all(uint32_t flags);
 
@@ -76,7 +102,8 @@ int rori_svc_netmgr_linkage_reset_all(int reset_type);
 const NETMGR_LINKAGE_S* rori_svc_netmgr_linkage_get(uint32_t type);
 bool rori_svc_netmgr_linkage_is_up(uint32_t type);
 
-// Asks the active link. -2: no such attribute, -6: no active link.
+// Asks the active link. -2: no such attribute, -4: it tells none, -6: no
+// active link.
 int rori_svc_netmgr_linkage_get_attr(uint32_t attr, NETMGR_ATTR_S& out);
 
 // Makes the next link that is up the active one; 0 also when there is none.
@@ -90,6 +117,6 @@ enum NET_STAT_E {
 };
 int rori_svc_netmgr_get_net_stat();
 
-// Publishes "link.activate"; its subscribers run within the call. `link` may be
-// nullptr. -2: a link that is not registered, -4: one that takes no such data.
+// Publishes "link.activate"; its subscribers run within the call. No `link` is the
+// default one. -2: a link that is not registered, -4: one that takes no such data.
 int rori_svc_netmgr_linkage_activate(const NETMGR_LINKAGE_S* link, const LINK_ACTIVATE_S& info);

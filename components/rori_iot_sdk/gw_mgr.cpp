@@ -7,6 +7,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
+#include "lan/rori_svc_lan.h"
 #include "network_link/network_link.h"
 #include "runtime/event_bus.h"
 #include "runtime/log_call.h"
@@ -25,6 +26,7 @@
 #include "svc_rori_cloud/fw_upgrade.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "svc_rori_cloud/reli_http.h"
+#include "wifi_provisioning/svc_netcfg_qrcode.h"
 
 namespace {
 

@@ -4,6 +4,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
+#include "network_link/wired_link.h"
 #include "rori_iot_sdk/gw_mgr.h"
 #include "rori_iot_sdk/sdk_handlers.h"
 #include "runtime/event_bus.h"

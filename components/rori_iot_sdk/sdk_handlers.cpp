@@ -7,7 +7,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
-#include "network_link/network_link.h"
+#include "network_link/wired_link.h"
 #include "runtime/event_bus.h"
 #include "runtime/json_ptr.h"
 #include "runtime/log_call.h"
@@ -84,6 +84,7 @@ void on_reset(int reset_type) {
 }
 
 void on_short_url(std::string_view json) {
+    if (json.empty()) return;  // withdrawn: the application is told only of new ones
     const JSON_PTR root(cJSON_ParseWithLength(json.data(), json.size()));
     if (!root) {
         PR_ERR("invalid json");

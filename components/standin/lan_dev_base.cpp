@@ -2,10 +2,6 @@
 #include "runtime/types.h"
 #include "svc_gw_base/needs.h"
 
-int lan_pro_cntl_set_cfg(uint32_t, const LAN_PRO_CFG_VALUE&) {
-    return OPRT_OK;
-}
-
 int lan_dev_base_module_init(std::string_view) {
     return OPRT_OK;
 }

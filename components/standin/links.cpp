@@ -1,16 +1,8 @@
-// Links that need no set-up: the registry's stand-in has the one there is.
+// Neither Wi-Fi nor Bluetooth.
 #include "runtime/types.h"
 #include "svc_gw_base/needs.h"
 
-int rori_iot_reg_wired_netstat_cb(NET_STAT_CB, uint32_t) {
-    return OPRT_OK;
-}
-
 int rori_wifi_status_reg_cb(NET_STAT_CB, std::function<void(int)>) {
-    return OPRT_OK;
-}
-
-int rori_svc_wired_init() {
     return OPRT_OK;
 }
 

@@ -4,16 +4,17 @@
 #include <cstdint>
 #include <string_view>
 
-// Ends the connection of every phone app on the LAN.
+// Ends the connection of every phone app on the LAN, and takes no new ones. Does
+// not wait for that.
 int lan_pro_cntl_close_all();
 
 // Who sent the extension request that the LAN service is handling right now.
 // Only its handler may ask; what answers later keeps the socket.
 struct LAN_EXT_CMD_PARAM_S {
-    int socket = -1;
+    int socket = -1;  // the number of the connection, which no later one gets
     uint32_t sequence = 0;
     uint32_t frame_type = 0;
-    uint32_t extra = 0;
+    uint32_t extra = 0;  // length of the request
 };
 int lan_pro_cntl_get_ext_cmd_param(LAN_EXT_CMD_PARAM_S& out);
 

@@ -185,7 +185,7 @@ void on_init_event() {
     }
     if (reconnect) {
         (void)ty_publish_event("devos.recover");
-        ret = rori_svc_netmgr_linkage_activate(rori_svc_netmgr_linkage_get(NETMGR_LINK_ACTIVE), {});
+        ret = rori_svc_netmgr_linkage_activate(nullptr, {});
         if (ret != 0) PR_ERR("ret:%d", ret);
     }
     PR_DEBUG("__devos_init_evt success");

@@ -8,10 +8,10 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <variant>
 
 #include "gw_cntl/dev_if.h"
 #include "gw_cntl/dp_types.h"
+#include "network_link/network_link.h"
 #include "runtime/json_ptr.h"
 #include "smart_frame/dp_sync.h"
 #include "storage/gw_records.h"
@@ -52,30 +52,16 @@ int rori_iot_home_secruity_get_alarm_info(HOME_SECURITY_ALARM_INFO_S& info);
 
 // --- LAN
 
-enum LAN_PRO_CFG_E : uint32_t {
-    LAN_CFG_CLIENT_NUM = 3,
-    LAN_CFG_RECV_BUFFER = 5,  // bytes
-    LAN_CFG_CLOSED_CB = 6,    // adds a question: must the service be silent now? 1: yes
-};
-using LAN_PRO_CFG_VALUE = std::variant<uint32_t, std::function<int()>>;
-int lan_pro_cntl_set_cfg(uint32_t option, const LAN_PRO_CFG_VALUE& value);
 int lan_dev_base_module_init(std::string_view gw_id);
 // 1 unless this gateway follows another one that it hasn't heard for long.
 int lan_dev_base_is_local_ctrl_allowed();
 
 // --- links and provisioning
 
-// Status codes are those of the links. Called with the present one at once when
-// that is known.
-using NET_STAT_CB = std::function<int(uint8_t status)>;
-int rori_iot_reg_wired_netstat_cb(NET_STAT_CB tell, uint32_t interval_s);
 int rori_wifi_status_reg_cb(NET_STAT_CB tell, std::function<void(int error)> provisioning_error);
 
-int rori_svc_wired_init();  // registers the link, as do the next two
-inline int rori_svc_wired_get_link_stat() {
-    return rori_svc_wired_init();
-}
 constexpr int OPRT_WIFI_STATE_RESET = -2819;
+// Each registers its link.
 int rori_wifi_link_init(uint32_t method_and_start_mode);  // bits 0 to 7 and 8 to 15
 int rori_bt_link_init();
 
@@ -89,7 +75,6 @@ int netcfg_module_init();
 int user_netcfg_register();
 int wf_nw_cfg_register(uint8_t type);
 int ap_netcfg_register(uint8_t type);
-int svc_netcfg_qrcode_start();          // a phone can bind the gateway from now on
 int get_cur_channel(uint8_t& channel);  // of the Wi-Fi; -4: there is none
 
 // --- installer mode

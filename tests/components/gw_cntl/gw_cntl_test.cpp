@@ -9,6 +9,7 @@
 #include "runtime/event_bus.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_time.h"
+#include "tests/test_link.h"
 
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
@@ -166,6 +167,7 @@ TEST(GwCntl, KeepsTheBindingTokenOutOfTheLog) {
         requests.push_back(*static_cast<const LINK_ACTIVATE_S*>(data));
         return 0;
     });
+    test_link_set(true);
     EXPECT_EQ(rori_devos_user_bind_token("AYabcdefghprod"), 0);
     EXPECT_EQ(rori_devos_user_bind_token(""), 0);
 
@@ -180,6 +182,7 @@ TEST(GwCntl, KeepsTheBindingTokenOutOfTheLog) {
 }
 
 TEST(GwCntl, AsksTheActiveLink) {
+    test_link_set(true);
     std::string ip;
     int8_t rssi = 0;
     EXPECT_EQ(rori_devos_get_ip(ip), 0);

@@ -3,6 +3,7 @@
 #include <future>
 #include <utility>
 
+#include "lan/rori_svc_lan.h"
 #include "rori_iot_sdk/rori_iot_sdk.h"
 #include "rori_iot_sdk/sdk_handlers.h"
 #include "runtime/event_bus.h"

@@ -13,6 +13,7 @@
 #include "smart_frame/needs.h"
 #include "svc_rori_cloud/cloud_log.h"
 #include "svc_rori_cloud/mqc_app.h"
+#include "tests/test_link.h"
 
 WORLD_S& world() {
     static auto* w = new WORLD_S;
@@ -119,6 +120,7 @@ void world_start(const std::string& gateway_schema) {
         gw.cbs.dp_query_cb = keep_in(&WORLD_S::queries);
         return gw_create_dev_cntl(GATEWAY, gateway_schema, gw.dev_cntl);
     });
+    test_link_set(true);
     rori_svc_netmgr_linkage_init_all(0);
     sf_init();
     ty_publish_event("mqtt.con");

@@ -16,6 +16,7 @@
 #include "svc_rori_cloud/mqc_app.h"
 #include "svc_rori_cloud/mqtt_direct.h"
 #include "tests/eventually.h"
+#include "tests/test_link.h"
 #include "tools/cloud/stand_in_cloud.h"
 
 namespace {
@@ -30,6 +31,7 @@ void start_gateway(const std::string& folder, const std::string& cloud,
     const JSON_PTR config(cJSON_Parse(text.c_str()));
     ASSERT_EQ(rori_set_config(config.get()), 0);
     ASSERT_EQ(ws_db_init(folder), 0);
+    test_link_set(true);
     ASSERT_EQ(mqc_app_init(), 0);
     ASSERT_EQ(rori_tls_init({}), 0);
     GW_BI identity;

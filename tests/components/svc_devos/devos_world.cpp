@@ -95,6 +95,7 @@ DEVOS_INIT_PARAM_S this_firmware() {
 }
 
 void power_on(const std::string& folder) {
+    (void)rori_svc_netmgr_linkage_register(&world.link);  // tokens pass the real registry
     ASSERT_EQ(ws_db_init(folder), 0);
     GW_BI identity;
     identity.uuid = "uuid1";
@@ -356,10 +357,6 @@ int rori_svc_netmgr_get_net_stat() {
     const int stat = world.online ? 2 : int{world.link_up};
     if (world.on_net_stat) world.on_net_stat();
     return stat;
-}
-int rori_svc_netmgr_linkage_activate(const NETMGR_LINKAGE_S*, const LINK_ACTIVATE_S& info) {
-    LINK_ACTIVATE_S copy = info;
-    return ty_publish_event("link.activate", &copy);
 }
 
 int lan_pro_cntl_ext_pro_register(std::string_view, LAN_EXT_PRO_CB) {

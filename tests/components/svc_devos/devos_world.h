@@ -23,8 +23,9 @@ struct WORLD_S {
     std::atomic<bool> link_up = true;
     std::atomic<bool> online = false;  // the message broker
     std::function<void()> on_mqtt_start;
-    std::function<void()> on_net_stat;                    // between the question and its answer
-    NETMGR_LINKAGE_S link = {.type = NETMGR_LINK_WIRED};  // the active one
+    std::function<void()> on_net_stat;  // between the question and its answer
+    NETMGR_LINKAGE_S link = {.type = NETMGR_LINK_WIRED,
+                             .flags = NETMGR_FLAG_NETWORK};  // the active one
     int8_t rssi = 0;
     // Answers the requests of the API.
     std::function<int(const std::string& api, const std::string& body, JSON_PTR& result)> cloud;

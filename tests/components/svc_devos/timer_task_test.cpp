@@ -21,6 +21,7 @@
 #include "svc_rori_cloud/cloud_log.h"
 #include "svc_rori_cloud/cloud_requests.h"
 #include "svc_rori_cloud/mqc_app.h"
+#include "tests/test_link.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -112,6 +113,7 @@ protected:
             gw.gw_wsm.stat = GW_STAT_ACTIVE;
             return 0;
         });
+        test_link_set(true);
         rori_svc_netmgr_linkage_init_all(0);
         uni_set_time_zone("+08:00");
     }

@@ -24,6 +24,7 @@
 #include "svc_rori_cloud/mqc_app.h"
 #include "svc_rori_cloud/mqtt_direct.h"
 #include "tests/temp_dir.h"
+#include "tests/test_link.h"
 #include "tools/cloud/stand_in_cloud.h"
 
 constexpr const char* TEST_UUID = "rori0123456789ab";
@@ -79,6 +80,7 @@ protected:
                       return 0;
                   }),
                   0);
+        test_link_set(true);
         ASSERT_EQ(rori_tls_init({}), 0);
         ASSERT_EQ(mqc_app_init(), 0);
         ty_subscribe_event("mqtt.con", "test", [this](void*) {

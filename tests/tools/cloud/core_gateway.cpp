@@ -16,6 +16,7 @@
 #include "svc_rori_cloud/cloud_trust.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "svc_rori_cloud/mqtt_direct.h"
+#include "tests/test_link.h"
 
 namespace {
 
@@ -67,6 +68,7 @@ int on_command(cJSON* message) {
 
 int main(int argc, char** argv) {
     if (argc != 2 || load(argv[1]) != 0 || rori_tls_init({}) != 0 || mqc_app_init() != 0) return 1;
+    test_link_set(true);
     iot_mqc_app_register_cb(5, on_command);
     rori_svc_mqtt_direct_reg_cb([](std::string_view text) {
         tal_workq_schedule(WORKQ_SYSTEM, [token = std::string(text)] { join(token); });

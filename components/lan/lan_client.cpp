@@ -1,0 +1,213 @@
+#include "lan/lan_client.h"
+
+#include <cerrno>
+#include <utility>
+
+#include "gw_cntl/gw_cntl.h"
+#include "lan/lan_handlers.h"
+#include "lan/lan_keys.h"
+#include "lan/rori_svc_lan.h"
+#include "runtime/plat_clock.h"
+#include "runtime/tal_log.h"
+#include "runtime/tal_net.h"
+#include "runtime/uni_random.h"
+#include "svc_rori_cloud/cloud_cipher.h"
+
+namespace {
+
+constexpr size_t FRAME_MAX_BYTES = 4095;
+constexpr size_t OUTBOX_MAX_BYTES = 256 * 1024;
+constexpr uint32_t FIRST_SEQUENCES = 65535;
+constexpr size_t HMAC_SIZE = 32;
+
+bool may_try_again() {
+    return errno == EAGAIN || errno == EINTR;
+}
+
+void log_failed_send(int ret, size_t size, int error) {
+    if (lan_svc_settings().quiet) return;
+    if (ret == OPRT_LAN_SEND_FAILED)
+        PR_ERR("ret:%d send_len:%zu errno:%d", ret, size, error);
+    else if (ret == OPRT_LAN_CLIENT_FAULTY)
+        PR_ERR("session is error");
+    else
+        PR_ERR("lpv35_frame_serialize fail:%d", ret);
+}
+
+}  // namespace
+
+LanClient::LanClient(int number, int fd)
+    : number_(number),
+      fd_(fd),
+      cutter_(LAN_HEAD_LPV35, FRAME_MAX_BYTES),
+      last_frame_ms_(plat_now_ms()),
+      next_to_send_(uni_random_range(FIRST_SEQUENCES)) {}
+
+bool LanClient::has_session() const {
+    const std::lock_guard lock(mtx_);
+    return !session_key_.empty();
+}
+
+void LanClient::set_faulty() {
+    if (faulty_.exchange(true)) return;
+    PR_DEBUG("set socket fault %d", number_);
+    lan_svc_wake();
+}
+
+void LanClient::close() {
+    faulty_ = true;
+    {
+        const std::lock_guard lock(mtx_);  // from here on nobody writes
+        closed_ = true;
+    }
+    (void)tal_net_close(fd_);  // it is gone either way
+}
+
+// --- sending
+
+int LanClient::send(uint32_t type, uint32_t word, std::string_view data) {
+    std::unique_lock lock(mtx_);
+    const std::string session_key = session_key_;
+    lock.unlock();
+    return send_under(lan_key_to_send(type, session_key), type, word, data);
+}
+
+void LanClient::answer(uint32_t type, uint32_t word, std::string_view data) {
+    (void)send_under(request_key_, type, word, data);  // logs, and ends a failed connection
+}
+
+int LanClient::send_under(std::string_view key, uint32_t type, uint32_t word,
+                          std::string_view data) {
+    LAN_FRAME_S frame{.type = type, .payload = lan_frame_with_word(word, data)};
+    std::string bytes;
+    std::unique_lock lock(mtx_);
+    frame.sequence = next_to_send_;
+    int ret = closed_ || faulty_ ? OPRT_LAN_CLIENT_FAULTY
+                                 : lan_frame_wrap(LAN_FORM_LPV35, frame, key, bytes);
+    bool starts_to_wait = false;
+    if (ret == OPRT_OK) {
+        next_to_send_++;
+        const bool was_empty = outbox_.empty();
+        outbox_ += bytes;
+        if (!write_outbox() || outbox_.size() > OUTBOX_MAX_BYTES) ret = OPRT_LAN_SEND_FAILED;
+        starts_to_wait = was_empty && !outbox_.empty();
+    }
+    const int error = tal_net_get_errno();
+    lock.unlock();
+
+    if (starts_to_wait) lan_svc_wake();
+    if (ret == OPRT_OK) return ret;
+    log_failed_send(ret, bytes.size(), error);
+    if (ret == OPRT_LAN_SEND_FAILED) set_faulty();
+    return ret == OPRT_LAN_SEND_FAILED || ret == OPRT_LAN_CLIENT_FAULTY ? ret : OPRT_COM_ERROR;
+}
+
+bool LanClient::write_outbox() {
+    const int sent = tal_net_send(fd_, bytes_of(outbox_));
+    if (sent < 0) return may_try_again();
+    outbox_.erase(0, size_t(sent));
+    return true;
+}
+
+// --- receiving
+
+pollfd LanClient::to_poll() const {
+    const std::lock_guard lock(mtx_);
+    return {fd_, short(outbox_.empty() ? POLLIN : POLLIN | POLLOUT), 0};
+}
+
+void LanClient::on_ready(short events, std::span<uint8_t> buffer) {
+    if (events & POLLOUT) {
+        std::unique_lock lock(mtx_);
+        const bool written = write_outbox();
+        lock.unlock();
+        if (!written) set_faulty();
+    }
+    if (events & ~POLLOUT) receive(buffer);
+}
+
+void LanClient::receive(std::span<uint8_t> buffer) {
+    const int count = tal_net_recv(fd_, buffer);
+    if (count < 0 && may_try_again()) return;
+    if (count <= 0) {
+        PR_DEBUG("close socket,errno:%d errno:%d", count, count < 0 ? tal_net_get_errno() : 0);
+        return set_faulty();
+    }
+    cutter_.add(text_of(buffer.first(size_t(count))));
+    while (!faulty_) {
+        const auto frame = cutter_.next();
+        if (!frame) return;
+        on_frame(*frame);
+    }
+}
+
+bool LanClient::accept_sequence(uint32_t sequence) {
+    if (sequence > last_received_) {
+        last_received_ = sequence;
+        return true;
+    }
+    const uint32_t threshold = lan_svc_settings().sequence_threshold;
+    PR_ERR("fd:%d, sequence error in:%u, pre:%u", number_, unsigned(sequence),
+           unsigned(last_received_));
+    PR_ERR("threshold:%u", unsigned(threshold));
+    if (last_received_ - sequence >= threshold) set_faulty();
+    return false;
+}
+
+void LanClient::on_frame(const std::string& bytes) {
+    const LAN_FRAME_HEAD_S head = *lan_frame_peek(bytes);  // the cutter has read it too
+    if (!accept_sequence(head.sequence)) return;
+    request_key_ = lan_key_to_receive(head.type, session_key_);
+    if (request_key_.empty()) return set_faulty();
+
+    if (head.type == LAN_TYPE_HEARTBEAT) {  // says nothing, so it is not opened
+        PR_TRACE("lan heart beat:%d", number_);
+        last_frame_ms_ = plat_now_ms();
+        return answer(head.type, LAN_WORD_OK, {});
+    }
+    PR_DEBUG("fd:%d, wk_stat = %d, type = %u", number_, get_gw_active_stat(), unsigned(head.type));
+    LAN_FRAME_S frame;
+    if (const int ret = lan_frame_open(LAN_FORM_LPV35, bytes, request_key_, frame); ret != 0) {
+        PR_ERR("lpv35_frame_parse fail:%d", ret);
+        return set_faulty();
+    }
+    last_frame_ms_ = plat_now_ms();
+    lan_handlers_dispatch(*this, frame);
+}
+
+// --- the negotiation: after the activation its frames come under the local key
+
+void LanClient::on_key_start(std::string_view text) {
+    if (request_key_ != get_gw_cntl()->gw_ai.lckey) return;
+    if (text.size() < LAN_RAND_SIZE) {
+        PR_ERR("len < RAND_LEN, len=%zu", text.size());
+        return;
+    }
+    rand_a_ = text.substr(0, LAN_RAND_SIZE);
+    rand_b_ = uni_random_string(LAN_RAND_SIZE);
+    answer(LAN_TYPE_KEY_ANSWER, LAN_WORD_OK, rand_b_ + cloud_hmac(request_key_, rand_a_));
+}
+
+void LanClient::on_key_finish(std::string_view text) {
+    if (text.size() < HMAC_SIZE) {
+        PR_ERR("len < HMAC_LEN, len=%zu", text.size());
+        return;
+    }
+    if (rand_b_.empty()) {
+        PR_ERR("send type3 first");
+        return;
+    }
+    const std::string rand_a = std::exchange(rand_a_, {});
+    const std::string rand_b = std::exchange(rand_b_, {});
+    if (!cloud_equal(text.substr(0, HMAC_SIZE), cloud_hmac(request_key_, rand_b))) {
+        PR_ERR("verify hmac randB ERROR");
+        return set_faulty();
+    }
+    std::string key;
+    if (const int ret = lan_session_key("3.5", request_key_, rand_a, rand_b, key); ret != 0) {
+        PR_ERR("aes128_gcm_encode error:%d", ret);
+        return set_faulty();
+    }
+    const std::lock_guard lock(mtx_);
+    session_key_ = std::move(key);
+}

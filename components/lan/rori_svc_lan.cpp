@@ -1,0 +1,457 @@
+#include "lan/rori_svc_lan.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <mutex>
+#include <optional>
+#include <utility>
+
+#include "gw_cntl/gw_cntl.h"
+#include "lan/lan_broadcast.h"
+#include "lan/lan_client.h"
+#include "lan/lan_handlers.h"
+#include "lan/lan_keys.h"
+#include "lan/lan_wake.h"
+#include "runtime/event_bus.h"
+#include "runtime/plat_wait.h"
+#include "runtime/tal_log.h"
+#include "runtime/tal_net.h"
+#include "runtime/tal_os.h"
+#include "svc_devos/rori_svc_devos.h"
+
+namespace {
+
+constexpr char SUBSCRIBER[] = "lan";
+constexpr size_t CLOSED_HOOKS_MAX = 3;
+constexpr int BACKLOG = 5;
+constexpr int64_t WAIT_MS = 5000;
+constexpr int64_t RETRY_MS = 1500;
+constexpr int ZERO_ADDRESS = -8;
+constexpr int NO_ADDRESS = -9;
+
+using CLIENTS = std::vector<std::shared_ptr<LanClient>>;
+
+// What other threads ask of "lpc_task".
+struct ORDERS_S {
+    bool close_all = false;
+    bool activated = false;
+    std::optional<uint32_t> new_address;
+};
+
+struct STATE_S {
+    const LanWake wake;
+
+    std::mutex mtx;  // guards everything below; no other lock is taken under it
+    bool enabled = true;
+    bool running = false;
+    LAN_SETTINGS_S settings;
+    std::vector<std::function<int()>> closed_hooks;
+    const NETMGR_LINKAGE_S* link = nullptr;
+    ORDERS_S orders;
+    CLIENTS clients;  // "lpc_task" alone changes it, and so may read it freely
+};
+
+// Never destroyed: threads may still use it while the process exits.
+STATE_S& state() {
+    static auto* st = new STATE_S;
+    return *st;
+}
+
+void give_order(const std::function<void(ORDERS_S&)>& change) {
+    STATE_S& st = state();
+    {
+        const std::lock_guard lock(st.mtx);
+        if (st.running) change(st.orders);
+    }
+    st.wake.wake();
+}
+
+// --- "lpc_task"
+
+class Server final {
+public:
+    void run() {
+        while (follow_orders()) {
+            close_clients(false);
+            if (fd_ < 0 && wanted_) listen();
+            serve();
+        }
+        close_all();
+    }
+
+private:
+    // False: the service is disabled.
+    bool follow_orders() {
+        std::unique_lock lock(st_.mtx);
+        if (!st_.enabled) return false;
+        const ORDERS_S orders = std::exchange(st_.orders, {});
+        lock.unlock();
+
+        const bool has_moved = orders.new_address && *orders.new_address != bound_to_;
+        const bool anew = bound_to_ != 0 && (orders.activated || has_moved);
+        if (!anew && !orders.close_all) return true;
+        close_all();
+        wanted_ = anew;
+        return true;
+    }
+
+    // A failure is tried again after the next wait.
+    void listen() {
+        std::string ip;
+        if (lan_svc_link_ip(ip) != OPRT_OK) return;
+        const bool is_active = rori_svc_devos_get_state() == DEVOS_STATE_ACTIVE;
+        const uint32_t address = is_active ? 0 : tal_net_str2addr(ip.c_str());
+        if (!is_active)
+            PR_NOTICE("Not actived, use linkage addr[%s][%08x]", ip.c_str(), unsigned(address));
+
+        const int fd = tal_net_socket_create(false);
+        if (fd < 0 || tal_net_set_reuse(fd) != 0 || tal_net_set_block(fd, false) != 0 ||
+            tal_net_bind(fd, address, LAN_TCP_PORT) != 0 || tal_net_listen(fd, BACKLOG) != 0) {
+            const int error = tal_net_get_errno();
+            PR_ERR("listen on port %d fails, errno:%d", LAN_TCP_PORT, error);
+            (void)tal_net_close(fd);
+            return;
+        }
+        fd_ = fd;
+        bound_to_ = address;
+        PR_NOTICE("Setup TCP Server On Port:%d", LAN_TCP_PORT);
+    }
+
+    // One wait, and one turn for each socket that is ready.
+    void serve() {
+        const bool paused = std::exchange(accept_failed_, false);  // else it would spin
+        std::vector<pollfd> fds = {st_.wake.to_poll(), {paused ? -1 : fd_, POLLIN, 0}};
+        const size_t first_client = fds.size();
+        for (const auto& client : st_.clients) fds.push_back(client->to_poll());
+
+        const int ready = plat_poll(fds, paused || (fd_ < 0 && wanted_) ? RETRY_MS : WAIT_MS);
+        if (ready < 0 && errno != EINTR) return start_over();
+        if (ready == 0) PR_TRACE("lan listen select timeout");
+        if (fds[0].revents) st_.wake.clear();
+        for (size_t i = first_client; i < fds.size(); i++)
+            if (fds[i].revents) st_.clients[i - first_client]->on_ready(fds[i].revents, buffer_);
+        if (fds[1].revents) accept();
+    }
+
+    void start_over() {
+        const int error = tal_net_get_errno();
+        PR_ERR("Select failed:errno:%d", error);
+        tal_system_sleep(RETRY_MS);
+        close_all();
+        wanted_ = true;
+    }
+
+    void accept() {
+        uint32_t ip = 0;
+        uint16_t port = 0;
+        const int fd = tal_net_accept(fd_, ip, port);
+        if (fd < 0) {
+            if (tal_net_would_block(fd_)) return;
+            const int error = tal_net_get_errno();
+            PR_ERR("accept failed %d (errno: %d)", fd, error);
+            accept_failed_ = true;
+            return;
+        }
+        close_clients(false);  // a phone that comes back may need its own place
+        if (st_.clients.size() >= lan_svc_settings().client_limit) {
+            PR_WARN("out of client limit:0x%x", unsigned(ip));
+            (void)tal_net_close(fd);
+            return;
+        }
+        // Neither fails for a new socket. Answer and report are two small writes,
+        // and Nagle would hold back the second.
+        (void)tal_net_set_block(fd, false);
+        (void)tal_net_disable_nagle(fd);
+        last_number_ = last_number_ % INT_MAX + 1;
+        auto client = std::make_shared<LanClient>(last_number_, fd);
+        {
+            const std::lock_guard lock(st_.mtx);
+            st_.clients.push_back(std::move(client));
+        }
+        PR_DEBUG("new client connect. nums:%zu cfd:%d ip:0x%x", st_.clients.size(), last_number_,
+                 unsigned(ip));
+    }
+
+    // Those that are faulty or idle, or all.
+    void close_clients(bool all) {
+        const int64_t now = plat_now_ms();
+        const int64_t idle_ms = plat_peer_ms(int64_t{lan_svc_settings().idle_timeout_s} * 1000);
+        for (size_t i = st_.clients.size(); i-- > 0;) {
+            const auto client = st_.clients[i];
+            if (!all && !client->is_faulty() && now - client->last_frame_ms() < idle_ms) continue;
+            PR_DEBUG("i:%zu,time:%d,c_time:%d,fault:%d", i, int(now / 1000),
+                     int(client->last_frame_ms() / 1000), client->is_faulty());
+            {
+                const std::lock_guard lock(st_.mtx);
+                std::erase(st_.clients, client);
+            }
+            int number = client->number();
+            PR_DEBUG("close socket %d", number);
+            (void)ty_publish_event("lan.cli.close", &number);  // subscribers answer for themselves
+            client->close();
+        }
+    }
+
+    void close_all() {
+        if (fd_ >= 0) (void)tal_net_close(std::exchange(fd_, -1));  // it is gone either way
+        close_clients(true);
+    }
+
+    STATE_S& st_ = state();
+    std::vector<uint8_t> buffer_ = std::vector<uint8_t>(lan_svc_settings().read_bytes);
+    int fd_ = -1;
+    uint32_t bound_to_ = 0;  // the last time it listened; 0: any address
+    bool wanted_ = true;     // false after lan_pro_cntl_close_all
+    bool accept_failed_ = false;
+    int last_number_ = 0;
+};
+
+// --- start and end
+
+int on_link_change(void*) {
+    PR_TRACE("lan linkage switch");
+    lan_broadcast_anew();  // which wakes "lpc_task"
+    return OPRT_OK;
+}
+
+int on_run(void*) {
+    PR_NOTICE("lan recv devos run evt");
+    give_order([](ORDERS_S& orders) { orders.activated = true; });
+    return OPRT_OK;
+}
+
+constexpr struct {
+    const char* name;
+    int (*handle)(void*);
+} EVENTS[] = {{"link.up", on_link_change}, {"link.switch", on_link_change}, {"dev.run", on_run}};
+
+void clean_up() {
+    for (const auto& event : EVENTS) (void)ty_unsubscribe_event(event.name, SUBSCRIBER);
+    lan_handlers_stop();
+    lan_broadcast_stop();
+    STATE_S& st = state();
+    const std::lock_guard lock(st.mtx);
+    st.running = false;
+}
+
+void lpc_task() {
+    Server().run();
+    PR_NOTICE("lpc_task exit");
+    clean_up();
+    PR_DEBUG("thread __lpc_task quit");
+}
+
+int start(STATE_S& st) {
+    if (!st.wake.ok()) return OPRT_COM_ERROR;
+    lan_keys_init();
+    lan_handlers_start();
+    for (const auto& event : EVENTS)
+        (void)ty_subscribe_event(event.name, SUBSCRIBER, event.handle);  // can't fail
+    const int ret = lan_broadcast_start(lan_svc_settings().broadcast_period_s);
+    if (ret != OPRT_OK) return ret;
+    TAL_THREAD_HANDLE thread;  // ends by itself
+    return tal_thread_create_and_start(thread, {}, {}, lpc_task,
+                                       {.stack_size = 4096, .priority = 3, .name = "lpc_task"});
+}
+
+// --- options
+
+constexpr struct NUMBER_S {
+    uint32_t option;
+    uint32_t LAN_SETTINGS_S::*member;
+    bool before_start;
+    bool takes_zero;  // else 0 stands for the default
+} NUMBERS[] = {
+    {LAN_CFG_BROADCAST_WHEN_FULL, &LAN_SETTINGS_S::broadcast_when_full, false, true},
+    {LAN_CFG_CLIENT_NUM, &LAN_SETTINGS_S::client_limit, true, true},
+    {LAN_CFG_BROADCAST_PERIOD, &LAN_SETTINGS_S::broadcast_period_s, false, false},
+    {LAN_CFG_RECV_BUFFER, &LAN_SETTINGS_S::read_bytes, true, false},
+    {LAN_CFG_IDLE_TIMEOUT, &LAN_SETTINGS_S::idle_timeout_s, false, true},
+    {LAN_CFG_SEQUENCE_THRESHOLD, &LAN_SETTINGS_S::sequence_threshold, false, true},
+    {LAN_CFG_QUIET, &LAN_SETTINGS_S::quiet, false, true},
+};
+
+// One for each kind of value. False: the option takes another kind.
+bool set_option(uint32_t option, uint32_t value) {
+    const auto* number = std::ranges::find(NUMBERS, option, &NUMBER_S::option);
+    if (number == std::end(NUMBERS)) return false;
+    if (value == 0 && !number->takes_zero) value = LAN_SETTINGS_S().*number->member;
+    STATE_S& st = state();
+    std::unique_lock lock(st.mtx);
+    const bool refused = number->before_start && st.running;
+    if (!refused) st.settings.*number->member = value;
+    lock.unlock();
+    if (refused) PR_ERR("refused");
+    return true;
+}
+
+bool set_option(uint32_t option, const std::function<int()>& hook) {
+    if (option != LAN_CFG_CLOSED_CB || !hook) return false;
+    STATE_S& st = state();
+    std::unique_lock lock(st.mtx);
+    const bool is_full = st.closed_hooks.size() == CLOSED_HOOKS_MAX;
+    if (!is_full) st.closed_hooks.push_back(hook);
+    lock.unlock();
+    if (is_full) PR_ERR("out of limit");
+    return true;
+}
+
+bool set_option(uint32_t option, cJSON* members) {
+    if (option == LAN_CFG_BROADCAST_ADD) lan_broadcast_add_members(members);
+    if (option == LAN_CFG_BROADCAST_REMOVE) lan_broadcast_remove_members(members);
+    return option == LAN_CFG_BROADCAST_ADD || option == LAN_CFG_BROADCAST_REMOVE;
+}
+
+bool set_option(uint32_t option, const NETMGR_LINKAGE_S* link) {
+    if (option != LAN_CFG_LINKAGE) return false;
+    STATE_S& st = state();
+    {
+        const std::lock_guard lock(st.mtx);
+        st.link = link;
+    }
+    (void)ty_publish_event("lan.linkage");  // its subscribers answer for themselves
+    return true;
+}
+
+}  // namespace
+
+int lan_pro_cntl_init() {
+    STATE_S& st = state();
+    std::unique_lock lock(st.mtx);
+    if (st.running) return OPRT_OK;
+    const bool enabled = st.running = st.enabled;
+    lock.unlock();
+    if (!enabled) {
+        PR_NOTICE("Lan disabled");
+        return OPRT_OK;
+    }
+    if (const int ret = start(st); ret != OPRT_OK) {
+        PR_ERR("init error");
+        clean_up();
+        return ret;
+    }
+    (void)ty_publish_event("lan.enable");  // its subscribers answer for themselves
+    return OPRT_OK;
+}
+
+int lan_pro_cntl_disable() {
+    STATE_S& st = state();
+    {
+        const std::lock_guard lock(st.mtx);
+        if (!std::exchange(st.enabled, false)) return OPRT_COM_ERROR;
+    }
+    st.wake.wake();
+    (void)ty_publish_event("lan.disable");  // its subscribers answer for themselves
+    return OPRT_OK;
+}
+
+int lan_pro_cntl_set_cfg(uint32_t option, const LAN_PRO_CFG_VALUE& value) {
+    if (option > LAN_CFG_QUIET) return OPRT_OK;
+    const bool fits = std::visit([&](const auto& kind) { return set_option(option, kind); }, value);
+    return fits ? OPRT_OK : OPRT_INVALID_PARM;
+}
+
+const NETMGR_LINKAGE_S* lan_pro_cntl_get_linkage() {
+    STATE_S& st = state();
+    const std::lock_guard lock(st.mtx);
+    return st.link;
+}
+
+int lan_pro_cntl_get_socket_num() {
+    STATE_S& st = state();
+    const std::lock_guard lock(st.mtx);
+    return st.enabled ? int(st.clients.size()) : 0;
+}
+
+int lan_pro_cntl_valid_client_num() {
+    const int all = lan_pro_cntl_get_socket_num();
+    const int valid = all == 0 ? 0 : int(lan_svc_clients().size());
+    if (all != 0 && valid == 0) PR_TRACE("socket all falult:%d ", all);
+    return valid;
+}
+
+int lan_pro_cntl_check_idle() {
+    STATE_S& st = state();
+    std::unique_lock lock(st.mtx);
+    const auto hooks = st.closed_hooks;
+    lock.unlock();
+    const bool all_agree = std::ranges::all_of(hooks, [](const auto& ask) { return ask() != 0; });
+    return all_agree && lan_pro_cntl_valid_client_num() == 0;
+}
+
+int lan_pro_cntl_close_all() {
+    give_order([](ORDERS_S& orders) { orders.close_all = true; });
+    return OPRT_OK;
+}
+
+int lan_pro_cntl_send_all(uint32_t frame_type, uint32_t result, std::string_view data) {
+    if (lan_pro_cntl_get_socket_num() == 0) {
+        PR_DEBUG("lan no client");
+        return OPRT_LAN_NO_CLIENT;
+    }
+    const bool needs_session = get_gw_active_stat() == GW_STAT_ACTIVE;
+    for (const auto& client : lan_svc_clients()) {
+        if (needs_session && !client->has_session()) continue;
+        const int ret = client->send(frame_type, result, data);
+        if (ret != OPRT_OK) PR_ERR("tcp_send op_ret:%d", ret);
+    }
+    return OPRT_OK;
+}
+
+int lan_pro_cntl_send_to_socket(int socket, uint32_t /*sequence*/, uint32_t frame_type,
+                                uint32_t result, std::string_view data) {
+    const CLIENTS clients = lan_svc_clients();
+    const auto client = std::ranges::find(clients, socket, &LanClient::number);
+    if (client == clients.end()) {
+        PR_ERR("socket %d is invalid", socket);
+        return OPRT_LAN_NO_CLIENT;
+    }
+    const int ret = (*client)->send(frame_type, result, data);
+    if (ret != OPRT_OK) PR_ERR("tcp_send op_ret:%d", ret);
+    return ret;
+}
+
+LAN_SETTINGS_S lan_svc_settings() {
+    STATE_S& st = state();
+    const std::lock_guard lock(st.mtx);
+    return st.settings;
+}
+
+bool lan_svc_is_running() {
+    STATE_S& st = state();
+    const std::lock_guard lock(st.mtx);
+    return st.running;
+}
+
+CLIENTS lan_svc_clients() {
+    STATE_S& st = state();
+    const std::lock_guard lock(st.mtx);
+    CLIENTS sound = st.clients;
+    std::erase_if(sound, [](const auto& client) { return client->is_faulty(); });
+    return sound;
+}
+
+int lan_svc_link_ip(std::string& ip) {
+    const NETMGR_LINKAGE_S* link = lan_pro_cntl_get_linkage();
+    if (!link) link = rori_svc_netmgr_linkage_get(NETMGR_LINK_ACTIVE);
+    // A port that is asked while it is down logs an error each time.
+    if (!link || !link->get_attr_cb || !rori_svc_netmgr_linkage_is_up(link->type))
+        return NO_ADDRESS;
+    NETMGR_ATTR_S attr;
+    if (link->get_attr_cb(NETMGR_ATTR_IP, attr) != OPRT_OK || attr.ip.empty()) {
+        PR_ERR("Get IP Fails");
+        return NO_ADDRESS;
+    }
+    if (attr.ip == "0.0.0.0") return ZERO_ADDRESS;
+    ip = attr.ip;
+    return OPRT_OK;
+}
+
+void lan_svc_wake() {
+    state().wake.wake();
+}
+
+void lan_svc_new_address(uint32_t ip) {
+    give_order([ip](ORDERS_S& orders) { orders.new_address = ip; });
+}
