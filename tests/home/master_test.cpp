@@ -11,8 +11,9 @@ using Master = HomeTest;
 
 TEST_F(Master, LivesInOneHomeAfterTheOther) {
     ASSERT_TRUE(open());
-    cloud_.spoil(1, CLOUD_SPOIL_E::CUT);  // the answer that makes it a member
+    cloud_.spoil(1, CLOUD_SPOIL_E::CUT, "rori.device.active");  // it makes it a member
     ASSERT_TRUE(start() && join());
+    for (int i = 0; i < 2; i++) EXPECT_TRUE(cloud_.wait_request("rori.device.active"));
     EXPECT_TRUE(obeys(20));
 
     ASSERT_EQ(cloud_.send("gw", 11, "{}"), 0);  // the phone removes it

@@ -128,7 +128,7 @@ FATE_S next_fate(CLOUD_STATE_S& st, const std::string& api) {
         faults.fails--;
         fate.status = faults.status;
         fate.error_code = faults.error_code;
-    } else if (faults.spoils > 0) {
+    } else if (faults.spoils > 0 && (faults.spoil_api.empty() || faults.spoil_api == api)) {
         faults.spoils--;
         fate.spoil = faults.spoil;
     }

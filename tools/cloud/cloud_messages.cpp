@@ -152,15 +152,6 @@ int short_poll(pollfd* fds, nfds_t count, int timeout_ms) {
     return ppoll(fds, count, timeout_ms < 0 ? nullptr : &timeout, nullptr);
 }
 
-std::string cloud_dps_text(const cJSON* dps) {
-    std::string text;
-    const cJSON* dp = nullptr;
-    cJSON_ArrayForEach(dp, dps) {
-        text += (text.empty() ? "" : ", ") + std::string(dp->string) + " = " + json_text(dp);
-    }
-    return text;
-}
-
 void cloud_mqtt_start(CLOUD_STATE_S& st) {
     const auto login = [&st](MQTT_LOGIN_S& out) {
         out = {st.host + ':' + std::to_string(st.mqtt_port), "cloud", "cloud", st.password,

@@ -1,7 +1,5 @@
 #include "tools/cloud/cloud_state.h"
 
-#include <sys/time.h>
-
 #include <array>
 #include <filesystem>
 
@@ -84,21 +82,8 @@ int64_t cloud_time(const CLOUD_STATE_S& st) {
     return cloud_posix_s() + st.options.clock_s;
 }
 
-std::string cloud_short_name(const CLOUD_HOME_S& home, const std::string& id) {
-    if (home.gateways.empty()) return id;
-    const CLOUD_GATEWAY_S& gw = home.gateways.back();
-    return id == gw.dev_id || id == gw.uuid ? "gw" : id;
-}
-
 std::string cloud_tell(CLOUD_STATE_S& st, const char* word, const std::string& text) {
-    timeval now = {};
-    gettimeofday(&now, nullptr);
-    tm local = {};
-    localtime_r(&now.tv_sec, &local);
-    std::array<char, 64> head;
-    snprintf(head.data(), head.size(), "%02d:%02d:%02d.%03d  %-8s ", local.tm_hour, local.tm_min,
-             local.tm_sec, static_cast<int>(now.tv_usec / 1000), word);
-    const std::string line = head.data() + text;
+    const std::string line = cloud_line(word, text);
     if (st.options.tell) st.options.tell(line);
     return line;
 }

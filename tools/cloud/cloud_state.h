@@ -13,6 +13,7 @@
 #include "tools/cloud/cloud_broker.h"
 #include "tools/cloud/cloud_events.h"
 #include "tools/cloud/cloud_home.h"
+#include "tools/cloud/cloud_lines.h"
 #include "tools/cloud/stand_in_cloud.h"
 
 namespace httplib {
@@ -26,6 +27,7 @@ struct CLOUD_FAULTS_S {
     int status = 0;
     std::string error_code;
     int spoils = 0;
+    std::string spoil_api;  // empty: any
     CLOUD_SPOIL_E spoil = CLOUD_SPOIL_E::CUT;
     int delay_ms = 0;
     std::map<std::string, std::string, std::less<>> answers;  // API -> result
@@ -75,8 +77,6 @@ void cloud_keep_saving(CLOUD_STATE_S& st, const std::stop_token& stop);
 int cloud_update_logins(CLOUD_STATE_S& st);
 // Tells the line "TIME  WORD  TEXT" and returns it.
 std::string cloud_tell(CLOUD_STATE_S& st, const char* word, const std::string& text);
-// "gw" or the id; the caller holds the lock.
-std::string cloud_short_name(const CLOUD_HOME_S& home, const std::string& id);
 
 // cloud_http.cpp
 int cloud_http_start(CLOUD_STATE_S& st);
@@ -86,5 +86,4 @@ void cloud_http_stop(CLOUD_STATE_S& st);
 void cloud_mqtt_start(CLOUD_STATE_S& st);
 bool cloud_mqtt_wait_up(CLOUD_STATE_S& st, int timeout_ms);
 int cloud_publish(CLOUD_STATE_S& st, const std::string& topic, const std::string& payload);
-std::string cloud_dps_text(const cJSON* dps);  // "1 = true, 2 = 20"
 uint32_t cloud_next_serial(CLOUD_STATE_S& st);

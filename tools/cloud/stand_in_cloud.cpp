@@ -20,6 +20,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr char REGION[] = "AY";
+constexpr char ENVIRONMENT[] = "pro";
 constexpr int DIRECT_TOKEN = 46;
 constexpr int DP_COMMAND = 5;
 constexpr int UPGRADE = 15;
@@ -36,7 +38,7 @@ void keep_openssl() {
 }
 [[gnu::section(".preinit_array"), gnu::used]] void (*const before_libraries)() = keep_openssl;
 
-std::string local_key(CLOUD_STATE_S& st, const std::string& gw) {
+std::string local_key_of(CLOUD_STATE_S& st, const std::string& gw) {
     const std::lock_guard lock(st.mtx);
     const CLOUD_GATEWAY_S* found = cloud_find_gateway(st.home, gw);
     return found && found->bound ? found->local_key : "";
@@ -80,6 +82,16 @@ std::string dp_lines(const CLOUD_DEVICE_S& device, const std::string& schema) {
         text += line + "  " + kind + '\n';
     }
     return text;
+}
+
+// A copy of the gateway, whose next activation must bring a new token.
+std::optional<CLOUD_GATEWAY_S> give_token(CLOUD_STATE_S& st, std::string_view uuid) {
+    const std::lock_guard lock(st.mtx);
+    if (st.home.gateways.empty()) return std::nullopt;
+    auto* gw = uuid.empty() ? &st.home.gateways.back() : cloud_find_uuid(st.home, uuid);
+    if (!gw) return std::nullopt;
+    gw->token = cloud_random_text(8);
+    return *gw;
 }
 
 }  // namespace
@@ -187,20 +199,24 @@ int StandInCloud::add(std::string_view uuid, std::string_view auth_key, std::str
     return ret ? ret : cloud_save(st);
 }
 
+std::string StandInCloud::token(std::string_view uuid) {
+    const auto gw = give_token(*st_, uuid);
+    return gw ? REGION + gw->token + ENVIRONMENT : "";
+}
+
+std::string StandInCloud::local_key(std::string_view device) const {
+    return local_key_of(*st_, find_target(*st_, device).gw);
+}
+
 int StandInCloud::bind(std::string_view uuid, int timeout_ms) {
     CLOUD_STATE_S& st = *st_;
-    const std::string token = cloud_random_text(8);
-    CLOUD_GATEWAY_S gw;
-    {
-        const std::lock_guard lock(st.mtx);
-        if (st.home.gateways.empty()) return -2;
-        auto* found = uuid.empty() ? &st.home.gateways.back() : cloud_find_uuid(st.home, uuid);
-        if (!found) return -2;
-        found->token = token;
-        gw = *found;
-    }
+    const auto found = give_token(st, uuid);
+    if (!found) return -2;
+    const CLOUD_GATEWAY_S& gw = *found;
+    const std::string& token = gw.token;
     const std::string topic = "d/ai/" + gw.uuid;
-    const std::string data = R"({"region":"AY","token":")" + token + R"(","env":"pro"})";
+    const std::string data = R"({"token":")" + token + R"(","region":")" + REGION + R"(","env":")" +
+                             ENVIRONMENT + R"("})";
     const auto until = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout_ms);
     for (;;) {
         int listens = 0;
@@ -284,7 +300,7 @@ int StandInCloud::timers(std::string_view list) {
         st.home.timers_changed = std::max<int64_t>(st.home.timers_changed + 1, time(nullptr));
     }
     const int ret = cloud_save(st);
-    if (ret || local_key(st, device_id()).empty()) return ret;  // not bound: it will ask
+    if (ret || local_key_of(st, device_id()).empty()) return ret;  // not bound: it will ask
     return send("gw", TIMERS_CHANGED, "{}");
 }
 
@@ -302,7 +318,7 @@ int StandInCloud::send(std::string_view device, int protocol, std::string_view d
                        std::string_view members, std::string* line) {
     CLOUD_STATE_S& st = *st_;
     const TARGET_S to = find_target(st, device);
-    const std::string key = local_key(st, to.gw);
+    const std::string key = local_key_of(st, to.gw);
     const JSON_PTR json(cJSON_ParseWithLength(data.data(), data.size()));
     const JSON_PTR more(cJSON_ParseWithLength(members.data(), members.size()));
     if (key.empty() || !json || (!members.empty() && !cJSON_IsObject(more.get()))) return -2;
@@ -392,10 +408,11 @@ void StandInCloud::fail(int count, std::string_view error_code) {
     st_->faults.error_code = error_code;
 }
 
-void StandInCloud::spoil(int count, CLOUD_SPOIL_E how) {
+void StandInCloud::spoil(int count, CLOUD_SPOIL_E how, std::string_view api) {
     const std::lock_guard lock(st_->mtx);
     st_->faults.spoils = count;
     st_->faults.spoil = how;
+    st_->faults.spoil_api = api;
 }
 
 void StandInCloud::delay(int ms) {

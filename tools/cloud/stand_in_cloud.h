@@ -103,6 +103,9 @@ public:
     // Hands the unbound gateway a token, as soon as it listens for one, and
     // waits until it has activated itself.
     int bind(std::string_view uuid = "", int timeout_ms = CLOUD_WAIT_MS);
+    // The activation text that `bind` would send, for a phone to bring. It replaces
+    // the one before. Empty: no such gateway.
+    std::string token(std::string_view uuid = "");
     // Whether the gateway that was added last comes as a member of the home; it
     // may have left without the cloud's knowledge.
     bool wait_home(int timeout_ms = CLOUD_WAIT_MS);
@@ -112,6 +115,8 @@ public:
     // Removes a gateway without a word to it, as if it had been offline.
     int remove(std::string_view device = "gw");
     std::string device_id(std::string_view device = "gw") const;  // whole id; empty: unknown
+    // Of the device's gateway, as phones get it. A secret; empty: unknown.
+    std::string local_key(std::string_view device = "gw") const;
     // Replaces the schema of a product, the text of a JSON array. Used by the next activation.
     int schema(std::string_view pid, std::string_view text);
 
@@ -140,7 +145,7 @@ public:
     // Faults of the API. They count for requests to /api only.
     void fail(int count, int status);                   // the next `count` requests: HTTP status
     void fail(int count, std::string_view error_code);  // ... answered with this "errorCode"
-    void spoil(int count, CLOUD_SPOIL_E how);
+    void spoil(int count, CLOUD_SPOIL_E how, std::string_view api = "");  // of any, or of this one
     void delay(int ms);  // every answer from now on; 0: none
     // Fixed result of one API from now on, JSON text; "null": success without a
     // result; empty: the normal answer again. "url" stands for the whole answer

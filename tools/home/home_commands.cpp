@@ -4,6 +4,7 @@
 #include "runtime/tal_os.h"
 #include "tools/cloud/cloud_commands.h"
 #include "tools/home/home.h"
+#include "tools/phone/phone_commands.h"
 #include "tools/radio/radio_commands.h"
 
 namespace {
@@ -58,6 +59,8 @@ TOPIC_S own_commands(Home& home) {
 TOPICS home_commands(Home& home) {
     TOPICS topics = cloud_commands(home.cloud);
     topics.push_back(radio_commands(home.radio, app_of(home.cloud)));
+    topics.push_back(phone_commands(
+        {"phone ", LAN_NAMESPACE, CLOUD_DIR, [&home] { return home.cloud.home(); }}));
     topics.push_back(own_commands(home));
     return topics;
 }
