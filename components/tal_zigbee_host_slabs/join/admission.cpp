@@ -147,7 +147,6 @@ void NewDeviceJoinHandler(uint16_t node_id, const EUI64& eui64, uint8_t lqi, JOI
     PR_DEBUG("%s, node: 0x%04x, eui64:%s",
              event == long_permit_join ? "long_premit NewDeviceJoinHandler" : __func__, node_id,
              zb_eui64_text(eui64).c_str());
-    // In the device table such a node id would mark the entries as free.
     if (eui64 == ZB_EUI64_ANY || node_id >= ZB_BROADCAST_MIN) {
         PR_WARN("The EUI64 invalid, maybe this is a green power device? or some error, return.");
         return;

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
 

@@ -45,16 +45,6 @@ int refuse(WHITELIST_ERROR_E code, const char* why) {
     return code == WHITELIST_ERR_PARAMETERS ? OPRT_BAD_JSON : OPRT_COM_ERROR;
 }
 
-std::optional<std::vector<std::string>> texts_of(const cJSON* array) {
-    if (!cJSON_IsArray(array)) return std::nullopt;
-    std::vector<std::string> texts;
-    for (const cJSON* item = array->child; item; item = item->next) {
-        if (!cJSON_IsString(item)) return std::nullopt;
-        texts.emplace_back(item->valuestring);
-    }
-    return texts;
-}
-
 int on_whitelist(cJSON* request) {
     const MANAGER_S mgr = manager();
     if (subdev_limit_over()) return refuse(WHITELIST_ERR_TOO_MANY_DEVICES, "dev count is over max");
@@ -62,11 +52,12 @@ int on_whitelist(cJSON* request) {
     const double timeout_s = json_number(request, "timeout", -1);
     if (timeout_s < 0 || timeout_s > UINT32_MAX)
         return refuse(WHITELIST_ERR_PARAMETERS, "timeout params not invailed");
-    const auto ids = texts_of(cJSON_GetObjectItem(request, "cids"));
-    if (!ids) return refuse(WHITELIST_ERR_PARAMETERS, "cids params not invailed");
+    const cJSON* cids = cJSON_GetObjectItem(request, "cids");
+    const std::vector<std::string> ids = json_strings(cids);
+    if (!cJSON_IsArray(cids) || int(ids.size()) != cJSON_GetArraySize(cids)) return refuse(WHITELIST_ERR_PARAMETERS, "cids params not invailed");
 
     return gw_thread_pool_temp_add(mgr.jobs, [=] {
-        for (const std::string& id : *ids) {
+        for (const std::string& id : ids) {
             // Here first: the host may admit the device while `dev_add` still sleeps.
             whitelist_timeout_add(id, uint32_t(timeout_s));
             mgr.dev_add(id, uint32_t(timeout_s));

@@ -217,7 +217,7 @@ void on_message_sent(const ZB_SENT_S& sent) {
 
 void on_address_response(const EUI64& eui64, uint16_t node_id) {
     PR_DEBUG("dev:%s address respon.", zb_eui64_text(eui64).c_str());
-    if (node_id < ZB_BROADCAST_MIN) zb_device_set_node_id(eui64, node_id);
+    zb_device_set_node_id(eui64, node_id);
 }
 
 // --- The rest
