@@ -21,8 +21,9 @@ bool measure_room(StandInRadio& radio, int port) {
     RADIO_DEVICE_S row = *radio_kind("switch");
     row.model = "Triple";
     row.endpoints.push_back({3, 0x0100, {0x0006}});
-    radio.on_frame(radio.pair(row),
-                   [](const RADIO_FRAME_S& frame) { return frame.endpoint == 0 && frame.cluster == 4; });
+    radio.on_frame(radio.pair(row), [](const RADIO_FRAME_S& frame) {
+        return frame.endpoint == 0 && frame.cluster == 4;
+    });
     for (int i = 0; i < ROOM; ++i) radio.pair(row);
 
     const int64_t begin_ms = plat_now_ms();
@@ -44,8 +45,8 @@ bool measure_room(StandInRadio& radio, int port) {
 double frame_ns(uint16_t devices) {
     zb_device_table_clear();
     for (uint16_t node = 1; node <= devices; ++node)
-        *zb_device_first_free() = {.endpoint = 1, .node_id = node, .eui64 = {uint8_t(node), 1},
-                                   .state = ZB_DEVICE_JOINED};
+        *zb_device_first_free() = {
+            .endpoint = 1, .node_id = node, .eui64 = {uint8_t(node), 1}, .state = ZB_DEVICE_JOINED};
     host_report_cbs().command_received = [](const TY_APS_FRAME_S&) {};
 
     constexpr int FRAMES = 20'000;
@@ -57,7 +58,8 @@ double frame_ns(uint16_t devices) {
             zb_on_message({.aps = {ZB_HOME_PROFILE, 0x0006, 1, 1},
                            .sender = uint16_t(1 + i % devices),
                            .bytes = REPORT});
-        const std::chrono::duration<double, std::nano> took = std::chrono::steady_clock::now() - begin;
+        const std::chrono::duration<double, std::nano> took =
+            std::chrono::steady_clock::now() - begin;
         best_ns = std::min(best_ns, took.count() / FRAMES);
     }
     return best_ns;
@@ -78,7 +80,7 @@ int main(int argc, char** argv) {
 
     const double few_ns = frame_ns(10);
     const double many_ns = frame_ns(200);
-    std::printf("a frame among 10 and 200 devices  %6.0f ns, %.0f ns: %.2f times\n", few_ns, many_ns,
-                many_ns / few_ns);
+    std::printf("a frame among 10 and 200 devices  %6.0f ns, %.0f ns: %.2f times\n", few_ns,
+                many_ns, many_ns / few_ns);
     return 0;
 }

@@ -54,7 +54,8 @@ int on_whitelist(cJSON* request) {
         return refuse(WHITELIST_ERR_PARAMETERS, "timeout params not invailed");
     const cJSON* cids = cJSON_GetObjectItem(request, "cids");
     const std::vector<std::string> ids = json_strings(cids);
-    if (!cJSON_IsArray(cids) || int(ids.size()) != cJSON_GetArraySize(cids)) return refuse(WHITELIST_ERR_PARAMETERS, "cids params not invailed");
+    if (!cJSON_IsArray(cids) || int(ids.size()) != cJSON_GetArraySize(cids))
+        return refuse(WHITELIST_ERR_PARAMETERS, "cids params not invailed");
 
     return gw_thread_pool_temp_add(mgr.jobs, [=] {
         for (const std::string& id : ids) {

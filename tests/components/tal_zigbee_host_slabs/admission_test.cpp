@@ -16,7 +16,9 @@ class Admission : public PaperRadio {
 protected:
     Admission() { record_slots(); }
 
-    static void trust_center(uint8_t status) { zb_hooks().trust_center_join({NODE, DEVICE, status}); }
+    static void trust_center(uint8_t status) {
+        zb_hooks().trust_center_join({NODE, DEVICE, status});
+    }
     static void key_exchange(uint8_t status) { zb_hooks().key_establishment(DEVICE, status); }
 };
 

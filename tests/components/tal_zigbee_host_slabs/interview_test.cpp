@@ -132,7 +132,9 @@ TEST_F(Interview, AsksWhatKindOfDeviceItIs) {
             EXPECT_THAT(announced(), IsEmpty());
             paper.messages.clear();
             hear(c.cluster, std::string("18 03 01") + c.answer);
-            if (c.cluster != 0x0500) { EXPECT_THAT(messages(FROM_HOST_E::frame), SizeIs(1)); }
+            if (c.cluster != 0x0500) {
+                EXPECT_THAT(messages(FROM_HOST_E::frame), SizeIs(1));
+            }
         }
         pass(100'000);
         EXPECT_EQ(get_dev_z3_table(DEVICE_ID), nullptr);
@@ -158,7 +160,9 @@ TEST_F(Interview, GivesUpInEachStatusAndBeginsAnewAtTheNextJoin) {
         EXPECT_NE(get_dev_z3_table(DEVICE_ID), nullptr);
         pass(50'000);
         EXPECT_EQ(get_dev_z3_table(DEVICE_ID), nullptr);
-        if (given == 1) { EXPECT_THAT(sent(0x0000, false), SizeIs(7)); }
+        if (given == 1) {
+            EXPECT_THAT(sent(0x0000, false), SizeIs(7));
+        }
     }
     join_thermometer();
     EXPECT_THAT(announced(), SizeIs(1));
@@ -175,7 +179,9 @@ TEST_F(Interview, EndsInOneWholeRecordWhenTheDeviceJoinsAgainOnTheWay) {
                 return [=] { hear(0x0000, "18 01 01" + records, 1, node); };
             };
             return std::vector<std::function<void()>>{
-                [=] { zb_hooks().trust_center_join({node, DEVICE, ZB_JOIN_UNSECURED_JOIN}); },
+                [=] {
+                    zb_hooks().trust_center_join({node, DEVICE, ZB_JOIN_UNSECURED_JOIN});
+                },
                 [=] { announce(node); },
                 basic(text_record("0400", maker) + text_record("0500", "TS0002") +
                       "0000 00 20 03  0100 00 20 45  0700 00 30 01"),

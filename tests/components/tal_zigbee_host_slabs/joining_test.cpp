@@ -58,7 +58,8 @@ protected:
 
     void TearDown() override {
         tal_log_del_output_term("def_output");
-        if (HasFailure()) std::cerr << log_.substr(log_.size() - std::min<size_t>(log_.size(), 9000));
+        if (HasFailure())
+            std::cerr << log_.substr(log_.size() - std::min<size_t>(log_.size(), 9000));
     }
 
     void take_messages(int wait_ms = 0) {
@@ -76,7 +77,8 @@ protected:
         return found;
     }
 
-    std::vector<TY_Z3_DEV_IF_S> records(const std::string& id, FROM_HOST_E type = FROM_HOST_E::joined) {
+    std::vector<TY_Z3_DEV_IF_S> records(const std::string& id,
+                                        FROM_HOST_E type = FROM_HOST_E::joined) {
         auto found = got<TY_Z3_DEV_IF_S>(type);
         std::erase_if(found, [&](const auto& dev) { return dev.nodeEuiStr != id; });
         return found;
@@ -93,7 +95,8 @@ protected:
         std::set<int> found;
         const auto device = radio_.state(id);
         for (const RADIO_BINDING_S& binding : device->bindings)
-            if (binding.to == radio_.state().eui) found.insert(binding.endpoint << 16 | binding.cluster);
+            if (binding.to == radio_.state().eui)
+                found.insert(binding.endpoint << 16 | binding.cluster);
         return found;
     }
 
@@ -113,7 +116,9 @@ TEST_F(Host, RunsAHomeByMessagesAlone) {
     const auto until = [&](const std::function<bool()>& ready) {
         return eventually([&] { return take_messages(), ready(); });
     };
-    const auto tell = [](const auto&... what) { host_channel_send(Z3_HOST_PORT, host_msg(what...)); };
+    const auto tell = [](const auto&... what) {
+        host_channel_send(Z3_HOST_PORT, host_msg(what...));
+    };
     ASSERT_TRUE(until([&] { return !got<Z3_NCP_VER_S>(FROM_HOST_E::ncp_version).empty(); }));
     tell(TO_HOST_E::form_network, Z3_FORM_S{false, true, 0x1A2B, 10, 15});
     ASSERT_TRUE(until([&] { return !got<TAL_ZG_NWK_INFO_S>(FROM_HOST_E::network_info).empty(); }));
@@ -163,8 +168,11 @@ TEST_F(Host, RunsAHomeByMessagesAlone) {
     // The first command finds no network, and so starts the restore.
     ASSERT_EQ(radio_.fault(R"({"forget":true})"), 0);
     ASSERT_TRUE(until([&] {
-        tell(TO_HOST_E::send_frame, TY_APS_FRAME_S{.eui64 = *z3_eui64_parse(wall), .clusterId = 6,
-                                                   .dstEp = 2, .cmdType = Z3_CMD_CLUSTER, .cmdId = 1});
+        tell(TO_HOST_E::send_frame, TY_APS_FRAME_S{.eui64 = *z3_eui64_parse(wall),
+                                                   .clusterId = 6,
+                                                   .dstEp = 2,
+                                                   .cmdType = Z3_CMD_CLUSTER,
+                                                   .cmdId = 1});
         take_messages(200);
         return radio_.get(wall, {0x0006, 0x0000, 2}) == RADIO_BYTES{1};
     }));
@@ -200,7 +208,8 @@ protected:
     void permit(uint16_t seconds) {
         tal_zigbee_host_set_network_status(0, seconds != 0);
         EXPECT_EQ(seconds ? tal_zigbee_host_enable_permit_join(0, seconds)
-                          : tal_zigbee_host_disable_permit_join(0), 0);
+                          : tal_zigbee_host_disable_permit_join(0),
+                  0);
     }
 
     std::string join(std::string_view kind) {
@@ -214,14 +223,16 @@ protected:
     bool obeys(const std::string& id) {
         const auto before = radio_.get(id, {0x0006, 0x0000});
         const auto node = uint16_t(tal_zigbee_host_find_node_id(0, id, 1));
-        tal_zigbee_host_send_zcl(0, {.nodeId = node, .clusterId = 6, .dstEp = 1, .data = {0x11, 1, 2}});
+        tal_zigbee_host_send_zcl(
+            0, {.nodeId = node, .clusterId = 6, .dstEp = 1, .data = {0x11, 1, 2}});
         settle();
         return radio_.get(id, {0x0006, 0x0000}) != before;
     }
 
     void refuse(int command, int count = 1) {
         ASSERT_EQ(radio_.fault(R"({"refuse":{"status":112,"id":)" + std::to_string(command) +
-                               R"(,"count":)" + std::to_string(count) + "}}"), 0);
+                               R"(,"count":)" + std::to_string(count) + "}}"),
+                  0);
     }
 
     static TAL_ZG_NWK_DATA_S backup() {
@@ -243,11 +254,13 @@ TEST_F(Joining, GetsTheRecordOfOddDevicesToo) {
     const std::string_view ours = "_TZ30_homelamp00000001_TS0001";
     rebranded.attributes = {{{0, 0xFFC0}, 0x42, ByteWriter().u8(ours.size()).text(ours).take()}};
     RADIO_DEVICE_S strip = foreign("light");
-    for (uint8_t number = 2; number <= 17; ++number) strip.endpoints.push_back({number, 0x0100, {6}});
+    for (uint8_t number = 2; number <= 17; ++number)
+        strip.endpoints.push_back({number, 0x0100, {6}});
     const std::string lamp = radio_.pair(rebranded), sockets = radio_.pair(strip),
                       slow = radio_.pair("thermometer");
     radio_.on_frame(slow, [&](const RADIO_FRAME_S& frame) {
-        if (frame.endpoint == 0 || frame.command() != 0 || frame.payload().size() <= 2) return false;
+        if (frame.endpoint == 0 || frame.command() != 0 || frame.payload().size() <= 2)
+            return false;
         const std::string_view maker = "_TZ18_hometemp00000001";
         ByteWriter first_only;
         first_only.u8(0x18).u8(frame.sequence()).u8(1).le16(4).u8(0).u8(0x42).u8(maker.size());
@@ -280,8 +293,10 @@ TEST_F(Joining, TakesAWholeRoomAtOnceWhoeverIsMute) {
     row.link_key = uni_ascs_to_hex(SAFE_MODE_KEY);
     std::vector<std::string> ids;
     for (int i = 0; i < 50; ++i) ids.push_back(radio_.pair(row));
-    radio_.on_frame(ids[0], [](const auto& frame) { return frame.endpoint == 0 && frame.cluster == 4; });
-    radio_.on_frame(ids[49], [](const auto& frame) { return frame.endpoint && frame.command() == 2; });
+    radio_.on_frame(ids[0],
+                    [](const auto& frame) { return frame.endpoint == 0 && frame.cluster == 4; });
+    radio_.on_frame(ids[49],
+                    [](const auto& frame) { return frame.endpoint && frame.command() == 2; });
     tal_zigbee_host_set_subdev_safemode(0, 1);
     permit(250);
 
@@ -318,9 +333,11 @@ TEST_F(Joining, SendsAStrangerAwayUnlessTheWhitelistHasIt) {
     pass(2000, 1000);
 
     messages_.clear();
-    for (const auto& id : {listed, expired}) tal_zigbee_host_send_zdo(0, {
-        .nodeId = radio_.state(id)->node_id, .clusterId = 0x0001,
-        .data = ByteWriter().u8(1).le16(radio_.state(id)->node_id).le16(0).take()});
+    for (const auto& id : {listed, expired})
+        tal_zigbee_host_send_zdo(
+            0, {.nodeId = radio_.state(id)->node_id,
+                .clusterId = 0x0001,
+                .data = ByteWriter().u8(1).le16(radio_.state(id)->node_id).le16(0).take()});
     pass(1000);
     EXPECT_THAT(records(listed), SizeIs(1));
     EXPECT_TRUE(obeys(listed));
@@ -351,8 +368,10 @@ TEST_F(Joining, ForgetsADeletedZoneAndAGreenPowerSwitch) {
     EXPECT_THAT(host_operate_cbs().iaszone_table_load(), IsEmpty());
     EXPECT_THAT(host_operate_cbs().device_table_load(), IsEmpty());
 
-    const std::string rocker = radio_.pair({.green_power = {
-        0x01020304, ByteWriter().u8(0x10).text("rocker01").u8(1).text("VOZI01").u8(0x70).take()}});
+    const std::string rocker = radio_.pair(
+        {.green_power = {
+             0x01020304,
+             ByteWriter().u8(0x10).text("rocker01").u8(1).text("VOZI01").u8(0x70).take()}});
     ASSERT_EQ(tal_zigbee_host_permit_join_gp(0, true), 0);
     pass(1500);
     ASSERT_THAT(records("0000000001020304"), SizeIs(1));
@@ -411,7 +430,9 @@ TEST_F(Joining, ScansAgainAfterAResetAndEndsARadioTest) {
     ASSERT_THAT(scans, SizeIs(1));
     EXPECT_EQ(scans[0].results.back().channel, 20);
 
-    const auto packet = bytes_of("\x55\xAA" "0123456789..");
+    const auto packet = bytes_of(
+        "\x55\xAA"
+        "0123456789..");
     tal_zigbee_host_start_rf_test(0, {.type = 1, .channel = 11});
     EXPECT_EQ(tal_zigbee_host_send_rf_test_pack(0, packet, 3), 0);
     pass(100);

@@ -42,9 +42,9 @@ TEST(Whitelist, HoldsTheCloudsDevicesForTheirTimeWhateverTheWallClockDoes) {
     ASSERT_EQ(gw_thread_pool_temp_init({}), 0);
     std::vector<std::string> told;
     std::promise<void> info_asked;
-    ASSERT_EQ(rori_whitelist_mgr_init(
-                  [&](const std::string& id, uint32_t s) { told.push_back(id + std::to_string(s)); },
-                  [&] { info_asked.set_value(); }),
+    ASSERT_EQ(rori_whitelist_mgr_init([&](const std::string& id,
+                                          uint32_t s) { told.push_back(id + std::to_string(s)); },
+                                      [&] { info_asked.set_value(); }),
               0);
     EXPECT_EQ(request("zigbee_join_whitelist", R"({"timeout":120,"cids":["a","b"]})"), 0);
     info_asked.get_future().wait();
