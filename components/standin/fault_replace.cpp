@@ -2,6 +2,7 @@
 #include "runtime/types.h"
 #include "subdev/needs.h"
 #include "svc_gw_base/needs.h"
+#include "zigbee_svc/needs.h"
 
 void rori_gw_fault_replace_info_reset() {}
 
@@ -28,3 +29,6 @@ int fault_replace_stat_clear() {
 int subdev_fault_replace_init() {
     return OPRT_OK;
 }
+
+void fault_replace_reg_zigbee_cb(std::function<std::string()>,
+                                 std::function<void(std::string_view)>) {}

@@ -10,6 +10,7 @@
 #include "storage/rcd_db.h"
 #include "svc_devos/rori_devos_reset.h"
 #include "svc_gw_base/needs.h"
+#include "zigbee_svc/rori_zigbee_api.h"
 
 namespace {
 
@@ -18,6 +19,13 @@ constexpr char RADIO_MIN_VERSION[] = "1.0.0";  // that takes over another gatewa
 
 std::string setting(const char* name) {
     return json_string(rori_get_config().root.get(), name);
+}
+
+// Whatever becomes of it, the gateway does all else: -5 is normal, -2 means no radio.
+void init_zigbee() {
+    const cJSON* rori = cJSON_GetObjectItem(rori_get_config().root.get(), "rori");
+    const int ret = rori_zigbee_svc_init(cJSON_GetObjectItem(rori, "zigbee"));
+    PR_NOTICE("rori_zigbee_svc_init: %d", ret);
 }
 
 // The system starts the program again. Not exit(): other threads still run.
@@ -71,9 +79,11 @@ int Gateway::register_self() {
 int Gateway::run() {
     rori_gw_fault_replace_info_reset();
     if (const int ret = rori_iot_sdk_gw_enable(1); ret != 0) return ret;
+    init_zigbee();
     if (const int ret = rori_iot_sdk_init(rori_get_config().pid, VERSION); ret != 0) return ret;
     if (const int ret = rori_gw_fault_replace_zigbee_init(RADIO_MIN_VERSION); ret != 0) return ret;
     if (const int ret = rori_iot_sdk_start(); ret != 0) return ret;
+    (void)rori_zigbee_svc_start();          // always 0
     (void)scene_linkage_set_app_inited(1);  // gives back what it gets
     return 0;
 }

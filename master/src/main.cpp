@@ -9,8 +9,11 @@
 #include "master/src/system_clock.h"
 #include "ravlo_cxx/stTask.h"
 #include "storage/rcd_db.h"
+#include "tal_zigbee_host_slabs/loop/host_child.h"
 
-int main() {
+int main(int argc, char** argv) {
+    if (host_child_is_this(argc, argv)) host_child_main();
+
     stTask_init();
     std::thread(tickLoop).detach();
 

@@ -10,7 +10,6 @@
 #include "storage/store_file.h"
 #include "tal_zigbee_host_slabs/files/host_operate.h"
 #include "tal_zigbee_host_slabs/files/table_files.h"
-#include "tal_zigbee_host_slabs/ncp/host_storage.h"
 
 namespace {
 
@@ -70,7 +69,7 @@ void host_paths_set(const HOST_DIR_CFG_S& cfg) {
     for (const auto& [field, folder, fallback, label] : PATHS) {
         if (folder) paths.*field = paths.*folder;
         // It fails only without a fallback.
-        (void)rori_host_set_storage_cfg_super(paths.*field, cfg.*field, fallback, !folder);
+        (void)rori_gw_host_set_storage_cfg_super(paths.*field, cfg.*field, fallback, !folder);
     }
     const std::lock_guard lock(state().mtx);
     state().paths = std::move(paths);

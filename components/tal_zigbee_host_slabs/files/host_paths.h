@@ -7,6 +7,8 @@
 
 #include <string>
 
+#include "tal_zigbee_host_slabs/ncp/host_storage.h"
+
 // Empty: the default. A folder may lack its last '/'.
 struct HOST_DIR_CFG_S {
     std::string bin_dir{}, storage_dir{}, tmp_dir{}, backup_dir{};
@@ -23,6 +25,10 @@ void host_paths_set(const HOST_DIR_CFG_S& cfg);
 
 HOST_PATHS_S rori_gw_host_path_get();
 void rori_gw_host_print_path();
+
+// Paths are put together as for the radio's firmware.
+constexpr auto rori_gw_host_get_config_value_str = rori_get_config_value_str;
+constexpr auto rori_gw_host_set_storage_cfg_super = rori_host_set_storage_cfg_super;
 
 // A whole file, or OPRT_NOT_FOUND, or OPRT_COM_ERROR. Unlike `open_file` it does
 // not disturb a save that another thread or process has under way.

@@ -23,6 +23,11 @@ struct STATE_S {
     std::optional<int64_t> pause_end_ms;
 } st;
 
+int rori_host_msg_comm_init() {
+    if (st.fd < 0) st.fd = host_channel_open(Z3_HOST_PORT);
+    return st.fd < 0 ? -1 : 0;
+}
+
 int64_t overflow_due_ms() {
     return host_state().overflow ? st.pause_end_ms.value_or(0) : HOST_NEVER_MS;
 }
@@ -55,8 +60,7 @@ int rori_gw_host_process_init() {
     if (const int ret = host_reports_register(); ret != 0) return ret;
     dev_z3_table_init();
     host_network_init();
-    if (st.fd < 0) st.fd = host_channel_open(Z3_HOST_PORT);
-    return st.fd < 0 ? -1 : 0;
+    return rori_host_msg_comm_init();
 }
 
 void rori_gw_host_process_poll() {
