@@ -149,9 +149,14 @@ void apply_colour(RADIO_NODE_S& node, uint8_t endpoint, ByteReader& in) {
         device_store(node, radio_on_endpoint(RADIO_MIREDS, endpoint), mireds);
 }
 
+bool speaks_only_dps(const RADIO_NODE_S& node, uint8_t endpoint) {
+    const auto own = std::ranges::find(node.endpoints, endpoint, &RADIO_ENDPOINT_S::number);
+    return std::ranges::count(own->servers, RADIO_DP_CLUSTER) &&
+           !std::ranges::count(own->servers, RADIO_ON.cluster);
+}
+
 void apply_fields(RADIO_NODE_S& node, uint8_t endpoint, std::span<const uint8_t> fields) {
-    const bool only_dps = !device_slot(node, radio_on_endpoint(RADIO_ON, endpoint));
-    if (only_dps && ByteReader(fields).le16() != RADIO_DP_CLUSTER)
+    if (speaks_only_dps(node, endpoint) && ByteReader(fields).le16() != RADIO_DP_CLUSTER)
         return dp_cluster_tell(node, dp_cluster_store(node, endpoint, fields));
 
     ByteWriter records;

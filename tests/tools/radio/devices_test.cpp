@@ -211,6 +211,11 @@ TEST_F(RadioDevices, KeepGroupsAndScenes) {
                 {0x0004, "11 12 04", {}}});
     EXPECT_THAT(radio_.state(lamp)->scenes, IsEmpty());
     EXPECT_THAT(radio_.state(lamp)->groups, IsEmpty());
+
+    const std::string dimmer = join({.endpoints = {{1, 0x0101, {0x0008}}}});
+    ask(dimmer, 0x0005, "11 01 00 0000 01 0000 00 0800 01 44");
+    ask(dimmer, 0x0005, "11 02 05 0000 01");
+    EXPECT_EQ(value(dimmer, {0x0008, 0}), "44");
 }
 
 TEST_F(RadioDevices, SpeakDps) {
