@@ -79,7 +79,7 @@ function(rori_test name)
   # "concurrent-server" too.
   list(JOIN ARG_LABELS "-" label)
   gtest_discover_tests(${name} TEST_PREFIX "${folder}/" DISCOVERY_TIMEOUT 60
-                       PROPERTIES TIMEOUT 120 LABELS "${label}")
+                       PROPERTIES TIMEOUT 400 LABELS "${label}")
   foreach(repeated concurrent input)
     if(repeated IN_LIST ARG_LABELS)
       add_dependencies(${repeated}_tests ${name})

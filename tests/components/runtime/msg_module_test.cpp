@@ -150,19 +150,21 @@ TEST_P(MessageModule, UrgentComesFirstAndAFullQueueIsReported) {
 
 TEST(CommonMessages, AnUrgentOneComesFirst) {
     std::string order;
-    std::promise<void> done;
+    std::atomic<bool> is_done = false;
     uint16_t id = 0;
     cmmod_reg_msgcb(
         [&](MESSAGE_S& message) {
             order += std::any_cast<char>(message.data);
-            if (order.size() == 3) done.set_value();
-            if (order.size() > 1) return;
-            cmmod_post_msg(id, 'c');
-            cmmod_post_instancy_msg(id, 'b');
+            if (order.size() == 1) {
+                cmmod_post_msg(id, 'c');
+                cmmod_post_instancy_msg(id, 'b');
+            } else if (order.size() == 3) {
+                is_done = true;
+            }
         },
         id);
     cmmod_post_msg(id, 'a');
-    done.get_future().wait();
+    ASSERT_TRUE(eventually([&] { return is_done.load(); }));
     EXPECT_EQ(order, "abc");
 }
 
