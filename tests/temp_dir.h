@@ -14,7 +14,12 @@ public:
         if (!mkdtemp(path_.data())) abort();
         path_ += '/';
     }
-    ~TempDir() { std::filesystem::remove_all(path_); }
+    // A store may be saving in the background, and so make it fail.
+    ~TempDir() {
+        std::error_code error;
+        for (int tries = 0; tries == 0 || (error && tries < 10); ++tries)
+            std::filesystem::remove_all(path_, error);
+    }
     TempDir(const TempDir&) = delete;
     TempDir& operator=(const TempDir&) = delete;
 

@@ -1,0 +1,218 @@
+#include "rori_z3/network/start.h"
+
+#include <future>
+
+#include "components/rori_z3/layer_world.h"
+#include "gw_cntl/gw_cntl.h"
+#include "rori_z3/host_link.h"
+#include "rori_z3/join/window.h"
+#include "rori_z3/network/firmware.h"
+#include "rori_z3/network/lock_timers.h"
+#include "rori_z3/network/services.h"
+#include "storage/rcd_db.h"
+#include "subdev/subdev_api.h"
+#include "subdev/subdev_ext_api.h"
+#include "tal_zigbee_host_slabs/files/host_paths.h"
+#include "tal_zigbee_host_slabs/files/network_file.h"
+#include "tests/test_clock.h"
+
+namespace {
+
+using testing::Contains;
+using testing::Each;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Not;
+using testing::SizeIs;
+
+const TAL_ZG_NWK_INFO_S NETWORK = {.nodeEuiStr = "00124b0000000001",
+                                   .panId = 0x1234,
+                                   .nwk_key = {0xAB, 1},
+                                   .channel = 15,
+                                   .ver = "1.0.10",
+                                   .netStatus = 3};
+constexpr char SAVED[] =
+    R"(save {"Channel":"15","PanId":"4660","ExtPanId":"00124b0000000001",)"
+    R"("NetworkKey":"ab010000000000000000000000000000","CooAddress":"00124b0000000001"})";
+
+class LayerStart : public Layer {
+protected:
+    // The host answers during the send.
+    void answer_with(const TAL_ZG_NWK_INFO_S& net) {
+        world_.on_send = [net](const TY_Z3_MSG_S& msg) {
+            if (msg.type == 1 || msg.type == 3) host_says(host_msg(FROM_HOST_E::network_info, net));
+        };
+    }
+};
+
+TEST_F(LayerStart, ASilentHostIsReportedOnceAndWelcomeLater) {
+    open_stores();
+    world_.open_failures = 2;
+    ASSERT_EQ(rori_z3_init(), 0);
+    pass_s(6);
+    EXPECT_THAT(sent(), IsEmpty());
+    pass_s(49);
+    EXPECT_THAT(sent(), testing::AllOf(SizeIs(49), Each("6:0")));
+    EXPECT_THAT(calls(), IsEmpty());
+    pass_s(30);
+    EXPECT_THAT(calls(), ElementsAre("error 2"));
+
+    EXPECT_EQ(rori_z3_send_zcl({}), -1);
+    EXPECT_EQ(rori_z3_PermitJoin(0, true, 60), -1);
+    EXPECT_THAT(sent(), IsEmpty());
+
+    host(FROM_HOST_E::ncp_version, Z3_NCP_VER_S{"1.0.10"});
+    EXPECT_THAT(calls(), ElementsAre("connected"));
+    EXPECT_EQ(rori_z3_send_zcl({}), 0);
+}
+
+TEST_F(LayerStart, FormsOnlyWhereNoDeviceCanBeLost) {
+    EXPECT_FALSE(rori_z3_NetDataInit()) << "the store can't be opened";
+    open_stores();
+    const struct {
+        const char* what;
+        int key;
+        std::function<void()> prepare;
+        bool forms;
+    } cases[] = {
+        {"new", -6, [] {}, true},
+        {"empty home", 0, [] {}, true},
+        {"key unreadable", -1, [] {}, false},
+        {"a lamp", 0, [&] { add(LAMP_ID, LAMP_UDDD); }, false},
+        {"a lamp, key lost", -6, [&] { add(LAMP_ID, LAMP_UDDD); }, false},
+        {"only another radio's device", -6, [&] { add(LAMP_ID, 0, 0, 1); }, true},
+        {"a damaged record", -6, [] { rcd_entry_kv_write(SUBDEV_DB_DEVICES, LAMP_ID, "{"); },
+         false},
+        {"a user device", -6, [&] { world_.user_devices = {OTHER_ID}; }, false},
+        {"a restore", -6, [&] { world_.is_restoring = true; }, false},
+        {"the installer's network", -6, [] { rori_iot_ext_engr_dev_flag_create(true); }, false},
+        {"this mode's marker", -6, [] { rori_iot_ext_normal_dev_flag_create(true); }, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        world_ = {};
+        world_.key_read_result = c.key;
+        c.prepare();
+        EXPECT_EQ(rori_z3_NetDataInit(), c.forms);
+        subdev_core_del_node(LAMP_ID);
+        subdev_sto_clear();
+        rori_iot_ext_engr_dev_flag_create(false);
+    }
+}
+
+TEST_F(LayerStart, AnUnreadableKeyIsRebuiltFromTheHostsFile) {
+    open_stores();
+    host_paths_set({dir_.path(), dir_.path(), dir_.path(), dir_.path()});
+    world_.key_read_result = -1;
+    EXPECT_FALSE(rori_z3_NetDataInit());
+    EXPECT_THAT(calls(), IsEmpty());
+
+    TAL_ZG_NWK_DATA_S file = {.pan_id = 1,
+                              .radio_channel = 15,
+                              .eui64 = eui(NETWORK.nodeEuiStr),
+                              .network_key = NETWORK.nwk_key};
+    ASSERT_EQ(rori_gw_host_nwk_info_save_cb(file), 0);
+    file.pan_id = NETWORK.panId;
+    ASSERT_EQ(rori_gw_host_nwk_info_save_cb(file), 0);
+    EXPECT_FALSE(rori_z3_NetDataInit());
+    EXPECT_THAT(calls(), ElementsAre(SAVED));
+}
+
+TEST_F(LayerStart, AQuickAnswerEndsTheFormingAndAFullDiskStopsNothing) {
+    connect();
+    answer_with(NETWORK);
+    world_.key_write_result = -1;
+    EXPECT_EQ(rori_z3_network_init(), 0);
+    settle();
+    EXPECT_THAT(sent(), ElementsAre("1:1"));
+    EXPECT_THAT(calls(), ElementsAre(SAVED));
+    EXPECT_EQ(rori_z3_get_globals().eTyZ3status, TY_Z3_INIT_END);
+}
+
+TEST_F(LayerStart, FormsAgainUntilTheNetworkIsUp) {
+    connect();
+    world_.on_send = [formings = 0](const TY_Z3_MSG_S& msg) mutable {
+        TAL_ZG_NWK_INFO_S net = NETWORK;
+        if (msg.type == 1 && ++formings == 1) net.netStatus = 1;
+        host_says(host_msg(FROM_HOST_E::network_info, net));
+    };
+    auto started = std::async(std::launch::async, rori_z3_network_init);
+    EXPECT_TRUE(clock_pass_until(
+        [&] { return started.wait_for(std::chrono::seconds(0)) == std::future_status::ready; },
+        1000));
+    EXPECT_GE(sent().size(), 2U);
+}
+
+TEST_F(LayerStart, AnOldNetworkIsOnlyAskedForAndALostAddressRecovered) {
+    connect();
+    add(LAMP_ID, LAMP_UDDD);
+    TAL_ZG_NWK_INFO_S net = NETWORK;
+    net.nodeEuiStr = "0000000000000000";
+    answer_with(net);
+    EXPECT_EQ(rori_z3_ncp_ver_set("1.0.8", "1.0.9"), -1);
+    EXPECT_EQ(rori_z3_ncp_ver_set("1.1", "1.0.9"), -1);
+    EXPECT_EQ(rori_z3_ncp_ver_set("1.0.10", "1.0.9"), 0);
+    EXPECT_EQ(rori_z3_network_init(), 0);
+    EXPECT_THAT(sent(), ElementsAre("19:0", "3:0", "1a:0"));
+}
+
+TEST_F(LayerStart, AsksEachDeviceOnceWhenTheCloudIsThere) {
+    start();
+    add("a001000000000005", 0x01000101);  // a thermometer, which sleeps
+    add("a001000000000004", 0x01000006);  // a sensor that sleeps, and answers
+    add("a001000000000003", 0, 0, 1);     // no Zigbee device
+    add(OTHER_ID, LAMP_UDDD);
+    add(LAMP_ID, LAMP_UDDD);
+    world_.net_stat = 1;
+    ASSERT_EQ(rori_z3_dev_layer_start(), 0);
+    pass_s(3);
+    EXPECT_THAT(sent(), ElementsAre("2:0"));
+    EXPECT_THAT(calls(), ElementsAre("heartbeat 210 mains", "heartbeat 210 mains",
+                                     "heartbeat 43200 low", "heartbeat 43200 low"));
+
+    world_.net_stat = 2;
+    pass_s(1);
+    EXPECT_THAT(calls(), ElementsAre("query a001000000000001"));
+    rori_z3_query_init_data_ok(LAMP_ID);
+    clock_pass(1);
+    settle();
+    EXPECT_THAT(calls(), ElementsAre("query a001000000000002"));
+
+    pass_s(30);
+    TEXTS rest = calls();
+    std::erase(rest, "report_ctr");
+    EXPECT_THAT(rest, ElementsAre("broadcast", "query a001000000000004"));
+}
+
+TEST_F(LayerStart, TellsDevicesHowToReportAgainAfterAJoin) {
+    start();
+    add(LAMP_ID, LAMP_UDDD);
+    ASSERT_EQ(rori_z3_dev_layer_start(), 0);
+    pass_s(200);
+    EXPECT_THAT(calls(), Contains("report_ctr").Times(3));
+    rori_z3_report_ctr_note_join();
+    pass_s(190);
+    EXPECT_THAT(calls(), Not(Contains("report_ctr")));
+    pass_s(60);
+    EXPECT_THAT(calls(), Contains("report_ctr").Times(3));
+}
+
+TEST_F(LayerStart, LocksAreSyncedHourlyAndSoonerAfterAFailure) {
+    start();
+    ASSERT_EQ(rori_encrypt_init(), 0);
+    rori_z3_encrypt_sync_timer_restart(5);
+    world_.net_stat = 1;
+    pass_s(5);
+    world_.net_stat = 2;
+    world_.lock_sync_result = OPRT_ENCRYPT_SYNC_CLOUD;
+    pass_s(60);
+    EXPECT_THAT(calls(), ElementsAre("lock_sync"));
+    world_.lock_sync_result = 0;
+    pass_s(200);
+    EXPECT_THAT(calls(), ElementsAre("lock_sync"));
+    clock_pass(3'600'000);
+    settle();
+    EXPECT_THAT(calls(), ElementsAre("lock_sync"));
+}
+
+}  // namespace
