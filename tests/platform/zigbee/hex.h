@@ -1,0 +1,20 @@
+// Bytes as the tests of the radio write them: "7E 01".
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "runtime/uni_codec.h"
+
+inline std::vector<uint8_t> hex(std::string_view text) {
+    std::string digits(text);
+    std::erase(digits, ' ');
+    return uni_ascs_to_hex(digits);
+}
+
+inline std::string hex_text(std::span<const uint8_t> bytes) {
+    std::string text;
+    for (const uint8_t& byte : bytes) text += (text.empty() ? "" : " ") + uni_hex_to_ascs({&byte, 1});
+    return text;
+}
