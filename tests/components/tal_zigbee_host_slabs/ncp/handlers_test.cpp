@@ -106,6 +106,7 @@ TEST_F(Handlers, GiveEachFrameOneAnswerAtMost) {
     std::mt19937 random(1);
     zb_ota_notify({.bytes = {1, 2, 3}}, NODE, 1);
     zb_gp_commissioning_mode(ZB_GP_MODE_ENTER);
+    ncp->unicasts();
     for (int i = 0; i < 5000; ++i) {
         constexpr uint16_t CLUSTERS[] = {0x0000, 0x0003, 0x0019, 0x0021, 0x0500};
         std::vector<uint8_t> noise(random() % 40);

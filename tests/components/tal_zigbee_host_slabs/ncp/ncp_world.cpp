@@ -57,6 +57,7 @@ NcpWorld::NcpWorld() {
 
 void NcpWorld::TearDown() {
     ncpSerialClose();
+    rcd_db_drop("zigbee_net_ncp_rst");  // or it would be saved while the folder is removed
     const RADIO_STATE_S state = radio.port().empty() ? RADIO_STATE_S{} : radio.state();
     radio.stop();
     tal_log_del_output_term("def_output");
