@@ -83,7 +83,8 @@ TEST_F(RadioKit, SurvivesAPowerCutAtEachFileChangeOfAnUpdate) {
         const uint16_t before = radio_.state().firmware, wanted = uint16_t(0x1100 + change);
         put_file(paths_.ncp_image, StandInRadio::firmware(wanted, 300));
         ASSERT_TRUE(order("flash " + std::to_string(change)));
-        ASSERT_TRUE(eventually([&] { return !gateway_.pid() || gateway_.logged("flash gives 0"); }));
+        ASSERT_TRUE(
+            eventually([&] { return !gateway_.pid() || gateway_.logged("flash gives 0"); }));
         if (gateway_.pid()) {
             EXPECT_GT(change, 10);
             break;
@@ -104,7 +105,9 @@ TEST_F(RadioKit, WritesEachNewNetworkKeyIntoTheHistoryAndNoLog) {
     const auto new_network = [&](int nth) {
         return order("leave") && order("form") && gateway_.wait_log(NETWORK_UP, nth);
     };
-    const auto note_key = [&](int nth) { return order("key") && gateway_.wait_log("key gives 0", nth); };
+    const auto note_key = [&](int nth) {
+        return order("key") && gateway_.wait_log("key gives 0", nth);
+    };
 
     ASSERT_TRUE(open() && start_host() && new_network(1) && note_key(1));
     ASSERT_TRUE(new_network(2) && note_key(2) && note_key(3));

@@ -115,7 +115,10 @@ private:
         }
         int errors = 0;
         for (const ASH_FRAME_S& frame : decode(link.take_output(), errors)) {
-            said_ += frame.type == ack ? " A" : frame.type == nak ? " N" : frame.repeated ? " R" : " D";
+            said_ += frame.type == ack   ? " A"
+                     : frame.type == nak ? " N"
+                     : frame.repeated    ? " R"
+                                         : " D";
             if (frame.type == data) said_ += std::to_string(frame.number);
             said_ += std::to_string(frame.ack);
         }

@@ -121,7 +121,8 @@ TEST_F(Ezsp, DropsCallbacksThatAreCutOff) {
         {0x54, "02 01 02"},
         {0x8E, "FF D8 02 01 02"},
         {0x19, "90"},
-        {0xC5, "00 C8 01 00 04 03 02 01 00 00 00 00 00 00 00 00 00 05 00 00 00 20 00 00 00 00 00 00"},
+        {0xC5,
+         "00 C8 01 00 04 03 02 01 00 00 00 00 00 00 00 00 00 05 00 00 00 20 00 00 00 00 00 00"},
     };
     for (const auto& [id, text] : whole) {
         const std::vector<uint8_t> bytes = hex(text);

@@ -15,6 +15,7 @@ inline std::vector<uint8_t> hex(std::string_view text) {
 
 inline std::string hex_text(std::span<const uint8_t> bytes) {
     std::string text;
-    for (const uint8_t& byte : bytes) text += (text.empty() ? "" : " ") + uni_hex_to_ascs({&byte, 1});
+    for (const uint8_t& byte : bytes)
+        text += (text.empty() ? "" : " ") + uni_hex_to_ascs({&byte, 1});
     return text;
 }

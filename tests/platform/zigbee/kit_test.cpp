@@ -31,7 +31,8 @@ protected:
 
 TEST_F(Kit, DerivesTheKeyOfAnInstallCode) {
     ZB_KEY key{};
-    EXPECT_EQ(emberAfInstallCodeToKey(hex("000102030405060708090A0B0C0D0E0FE914"), key), ZB_BAD_CRC);
+    EXPECT_EQ(emberAfInstallCodeToKey(hex("000102030405060708090A0B0C0D0E0FE914"), key),
+              ZB_BAD_CRC);
     EXPECT_EQ(emberAfInstallCodeToKey(hex("000102030405060708090A0B0C0D0E0F"), key), 2);
     EXPECT_EQ(emberAfInstallCodeToKey(hex("000102030405060708090A0B0C0D0E0FE913"), key), ZB_OK);
     EXPECT_EQ(uni_hex_to_ascs(key), "9051F28FC8E2F6BE7C0B77A2F16FD7CB");
@@ -93,7 +94,8 @@ TEST_F(Kit, KeepsALongWindowOpenUntilItIsClosed) {
     zb_network_open(600);
     for (int minute = 0; minute < 12; ++minute) pass(minute == 0 ? 0 : 60'000);
     EXPECT_THAT(ncp.got(0x22), ElementsAre("FE", "FE", "78"));
-    EXPECT_THAT(ncp.got(0x36), ElementsAre(EndsWith("FE 01"), EndsWith("FE 01"), EndsWith("78 01")));
+    EXPECT_THAT(ncp.got(0x36),
+                ElementsAre(EndsWith("FE 01"), EndsWith("FE 01"), EndsWith("78 01")));
 
     ncp.answers[0x36] = "A1";  // the routers have not heard it
     zb_network_open(600);

@@ -46,7 +46,8 @@ public:
     std::string unicasts() {
         constexpr size_t HEAD = 16 * 3;
         std::string all;
-        for (const std::string& sent : got(0x34)) all += (all.empty() ? "" : "; ") + sent.substr(HEAD);
+        for (const std::string& sent : got(0x34))
+            all += (all.empty() ? "" : "; ") + sent.substr(HEAD);
         return all;
     }
 

@@ -51,7 +51,9 @@ TEST_F(Handlers, GiveEachFrameOneAnswerAtMost) {
     zb_hooks().pre_command = [&](const auto&) { hooks += "pre"; };
     zb_hooks().read_attributes_response = [&](const auto&) { hooks += " read"; };
     zb_hooks().configure_reporting_response = [&](const auto&) { hooks += " configured"; };
-    zb_hooks().identify = [&](uint16_t seconds) { hooks += " identify " + std::to_string(seconds); };
+    zb_hooks().identify = [&](uint16_t seconds) {
+        hooks += " identify " + std::to_string(seconds);
+    };
     host_report_cbs().special_cluster = [&](const auto&) { return hooks += " special", true; };
     zb_hooks().utc_time = [] { return uint32_t{0x01020304}; };
     pass(1000);
@@ -242,7 +244,8 @@ TEST_F(Handlers, ResetTheRadioForItsOwnFailuresOnly) {
     zb_hooks().message_sent = [&](const auto&) { ++ends; };
     const auto end_with = [&](const std::string& status, int times) {
         while (times-- > 0)
-            ncp->callback(0x3F, hex("00 34 12 04 01 06 00 01 01 40 10 00 00 05 01" + status + "00"));
+            ncp->callback(0x3F,
+                          hex("00 34 12 04 01 06 00 01 01 40 10 00 00 05 01" + status + "00"));
         return zb_hooks().reset_pending();
     };
     EXPECT_FALSE(end_with("00", 5) || end_with("66", 5) || end_with("42", 5) || end_with("18", 3));

@@ -28,7 +28,8 @@ TEST_F(NcpStart, ConfiguresTheRadioInOrder) {
     EXPECT_EQ(values[0x2A] & 2, 2);
     EXPECT_GT(values[ZB_CONFIG_PACKET_BUFFERS], 32);
     using P = std::pair<uint8_t, uint8_t>;
-    EXPECT_THAT(state.policies, ElementsAre(P{1, 0x12}, P{4, 0x41}, P{0, 1}, P{5, 0x51}, P{6, 0x60}));
+    EXPECT_THAT(state.policies,
+                ElementsAre(P{1, 0x12}, P{4, 0x41}, P{0, 1}, P{5, 0x51}, P{6, 0x60}));
     EXPECT_THAT(state.endpoints, ElementsAre(1, 242));
 
     EXPECT_EQ(emberAfNetworkState(), ZB_NO_NETWORK);
@@ -109,7 +110,9 @@ TEST_F(NcpStart, CarriesAllOnceAndInOrderOverABadLine) {
     const uint16_t node = join(light);
     radio.on_frame(light, [&](const RADIO_FRAME_S& frame) {
         if (frame.cluster != CLUSTER) return false;
-        return radio.send(light, {CLUSTER, ByteWriter().bytes(hex("18 00 0A")).bytes(frame.bytes).take()}), true;
+        return radio.send(light,
+                          {CLUSTER, ByteWriter().bytes(hex("18 00 0A")).bytes(frame.bytes).take()}),
+               true;
     });
     uint16_t heard = 0;
     zb_hooks().pre_command = [&](const ZB_COMMAND_S& command) {
@@ -139,7 +142,8 @@ TEST_F(NcpStart, ShowsEveryFactoryResetThatItSends) {
 
 TEST_F(NcpStart, BuildsItsPathsFromWhatIsConfigured) {
     const std::string long_dir(40, 'd');
-    tal_zg_host_storage_set({.storage_dir = "data/", .tmp_dir = long_dir, .ncp_image_name = "n.ota"});
+    tal_zg_host_storage_set(
+        {.storage_dir = "data/", .tmp_dir = long_dir, .ncp_image_name = "n.ota"});
     EXPECT_EQ(paths.storage_dir, "data/");
     EXPECT_EQ(paths.ncp_image, long_dir + "/ota-files/n.ota");
     EXPECT_EQ(paths.backup_marker, "/rori/coo_upgrating");

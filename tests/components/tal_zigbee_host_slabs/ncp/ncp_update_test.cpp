@@ -52,7 +52,8 @@ TEST_F(NcpUpdate, LeavesTheRadioAloneWhenItCannotBegin) {
     const std::string image = StandInRadio::firmware(0x1100, 300);
     EXPECT_EQ(update(image.substr(0, 200)), 0);
     std::string empty = image.substr(0, 62);
-    empty.replace(52, 10, std::string("\x3E\0\0\0\0\0\0\0\0\0", 10));  // the sizes of file and element
+    empty.replace(52, 10,
+                  std::string("\x3E\0\0\0\0\0\0\0\0\0", 10));  // the sizes of file and element
     EXPECT_EQ(update(empty), 0);
     EXPECT_TRUE(logged("Failed to get offset and size"));
     for (const int change : {2, 7}) {  // in the image, in the marker

@@ -107,12 +107,14 @@ TEST_F(Network, TakesItsDevicesAlongUnlessItIsHandedOver) {
 
 TEST_F(Network, PairsHearsAndRemovesAGreenPowerSwitch) {
     std::vector<std::string> told;
-    host_report_cbs().gpd_join = [&](const ZB_GPD_ADDRESS_S& at, uint8_t id, const ZB_GP_RECORD& r) {
+    host_report_cbs().gpd_join = [&](const ZB_GPD_ADDRESS_S& at, uint8_t id,
+                                     const ZB_GP_RECORD& r) {
         told.push_back("join " + zb_eui64_text(at.id) + hex_text({{id, r[0], r[1], r[2]}}));
     };
     host_report_cbs().gpd_leave = [&](const ZB_GPD_ADDRESS_S&) { told.push_back("leave"); };
     zb_hooks().pre_command = [&](const ZB_COMMAND_S& command) {
-        told.push_back(hex_text(command.payload.first(6)) + " " + hex_text(command.payload.last(2)));
+        told.push_back(hex_text(command.payload.first(6)) + " " +
+                       hex_text(command.payload.last(2)));
     };
     const auto next = [&] {
         EXPECT_TRUE(run_until([&] { return !told.empty(); }));
@@ -135,7 +137,9 @@ TEST_F(Network, CountsTestPacketsAndPrintsItsTables) {
     zb_print_bindings(), zb_print_network(), zb_print_neighbors();
     EXPECT_TRUE(logged("counter 39: ") && logged(light + ", lqi") && logged("PAN id 0x1a62, ext"));
 
-    const std::string packet = "\x55\xAA" "0123456789..";
+    const std::string packet =
+        "\x55\xAA"
+        "0123456789..";
     ASSERT_EQ(zb_test_start(true), ZB_OK);
     EXPECT_EQ(zb_test_send(bytes_of("xx"), 1), -1);
     EXPECT_EQ(zb_test_send(bytes_of(packet), 0), -1);

@@ -57,7 +57,8 @@ protected:
 
 bool parse(const std::string& line) {
     std::istringstream words("host " + line);
-    return ncpSerialOptionsParse(std::vector<std::string>(std::istream_iterator<std::string>(words), {}));
+    return ncpSerialOptionsParse(
+        std::vector<std::string>(std::istream_iterator<std::string>(words), {}));
 }
 
 TEST_F(SerialLink, KnowsItsPortsAndOptions) {
@@ -95,7 +96,8 @@ TEST_F(SerialLink, KnowsItsPortsAndOptions) {
 
 TEST_F(SerialLink, LosesNoByteWhileTheHostIsBusy) {
     std::vector<int> events;
-    EXPECT_TRUE(ncpSerialPortRegisterCallback([&](int event, int32_t) { events.push_back(event); }));
+    EXPECT_TRUE(
+        ncpSerialPortRegisterCallback([&](int event, int32_t) { events.push_back(event); }));
     EXPECT_FALSE(ncpSerialPortRegisterCallback([](int, int32_t) {}));
     ASSERT_EQ(ncpSerialInit(), EZSP_SUCCESS);
     EXPECT_FALSE(woken());
@@ -124,7 +126,8 @@ TEST_F(SerialLink, GivesUpNoiseButNotBadFrames) {
     std::vector<uint8_t> frame;
     const auto next = [&] {
         int status = 0;
-        eventually([&] { return (status = serialResponseReceived(frame, false)) != EZSP_NO_RX_DATA; });
+        eventually(
+            [&] { return (status = serialResponseReceived(frame, false)) != EZSP_NO_RX_DATA; });
         return status;
     };
     put(hex("01 02 03 7E 01 02 03 7E 01 02 03 7E" + std::string(600, '5') + "7E"));
