@@ -3,6 +3,9 @@
 
 #include "runtime/types.h"
 
+int rori_iot_get_group_scene_by_dev(uint16_t&, uint16_t&, size_t, std::string_view) {
+    return OPRT_INVALID_PARM;
+}
 int rori_iot_get_one_dev_by_group_scene(uint16_t, uint16_t, size_t, std::string&) {
     return OPRT_NOT_FOUND;
 }
