@@ -4,7 +4,6 @@
 #include "subdev/cloud/subdev_matter.h"
 #include "subdev/mesh/subdev_sigmesh.h"
 #include "subdev/mirror/mirror.h"
-#include "subdev/needs.h"
 
 int subdev_sigmesh_init() {
     return OPRT_OK;
@@ -39,15 +38,5 @@ int gw_subdev_dp_sync_transfer_init() {
 }
 
 int subdev_group_upgrade_active() {
-    return OPRT_OK;
-}
-
-// Weak: the LAN service takes their place.
-[[gnu::weak]] int lan_pro_cntl_register_cb(uint32_t,
-                                           std::function<int(const std::string&, std::string&)>) {
-    return OPRT_OK;
-}
-
-[[gnu::weak]] int lan_pro_cntl_ext_report(std::string_view) {
     return OPRT_OK;
 }

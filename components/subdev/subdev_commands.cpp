@@ -3,6 +3,7 @@
 #include <atomic>
 #include <optional>
 
+#include "lan/lan_handlers.h"
 #include "runtime/event_bus.h"
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
@@ -163,12 +164,10 @@ constexpr struct {
 int take_virtual_id(const cJSON* entry) {
     const std::string v_id = json_string(entry, "devId");
     if (v_id.empty()) {
-        PR_ERR("%s",
-               cJSON_IsObject(entry) ? "fetch data format error" : "fetch item data format error");
+        PR_ERR("%s", cJSON_IsObject(entry) ? "fetch data format error" : "fetch item data format error");
         return OPRT_BAD_MEMBER;
     }
-    const int ret =
-        subdev_core_sto_if_update(entry->string, [&](DEV_IF_S& dev) { dev.v_id = v_id; });
+    const int ret = subdev_core_sto_if_update(entry->string, [&](DEV_IF_S& dev) { dev.v_id = v_id; });
     if (ret == 0) PR_NOTICE("sync dev %s vid %s", entry->string, v_id.c_str());
     return ret == OPRT_NOT_FOUND ? 0 : ret;
 }
@@ -199,7 +198,7 @@ int subdev_mq_active() {
 }
 
 int subdev_lan_cmd_active() {
-    const int ret = lan_pro_cntl_register_cb(14, on_lan_permit);
+    const int ret = lan_pro_cntl_register_cb(LAN_TYPE_ADD_SUB_DEV, on_lan_permit);
     if (ret != 0) PR_ERR("lan_pro_cntl_register_cb %d", ret);
     return ret;
 }

@@ -242,8 +242,8 @@ int subdev_limit_set_max(int count) {
         PR_ERR("set cnt err");
         return 0;
     }
-    const bool raised = subdev_registry().limit.exchange(count) < count;
-    if (raised) (void)subdev_sto_resize();  // logged there; a full table refuses the device
+    subdev_registry().limit = count;
+    (void)subdev_sto_resize();  // logged there; a full table refuses the device
     return 1;
 }
 

@@ -34,6 +34,7 @@ constexpr struct {
 struct STATE_S {
     std::mutex mtx;  // held while the tables are opened or dropped; taken before the stores' locks
     bool inited = false;
+    uint32_t table_bytes = 0;  // the room of each; it only grows
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -44,13 +45,10 @@ STATE_S& state() {
 
 // --- tables
 
-uint32_t table_bytes() {
-    return uint32_t(subdev_limit_get_max()) * BYTES_PER_DEVICE;
-}
-
-int open_tables() {
+int open_tables(STATE_S& st) {
+    st.table_bytes = std::max(st.table_bytes, uint32_t(subdev_limit_get_max()) * BYTES_PER_DEVICE);
     for (const auto& table : TABLES) {
-        const int ret = rcd_db_create_ext(table.name, table_bytes(), table.ext);
+        const int ret = rcd_db_create_ext(table.name, st.table_bytes, table.ext);
         if (ret == 0) continue;
         PR_ERR("rcd_db_create  fail %d.", ret);
         return ret;
@@ -176,8 +174,8 @@ int subdev_sto_init() {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
     if (st.inited) return 0;
-    if (const int ret = open_tables(); ret != 0) return ret;
-    subdev_sto_migrate(table_bytes());
+    if (const int ret = open_tables(st); ret != 0) return ret;
+    subdev_sto_migrate(st.table_bytes);
     st.inited = true;
     return 0;
 }
@@ -185,17 +183,17 @@ int subdev_sto_init() {
 int subdev_sto_resize() {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
-    return st.inited ? open_tables() : 0;
+    return st.inited ? open_tables(st) : 0;
 }
 
 int subdev_sto_clear() {
     if (const int ret = subdev_sto_init(); ret != 0) return ret;
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
-    int ret = subdev_sto_drop_old(table_bytes());
+    int ret = subdev_sto_drop_old(st.table_bytes);
     for (const auto& table : TABLES)
         if (const int dropped = rcd_db_drop(table.name); dropped != 0) ret = dropped;
-    const int opened = open_tables();
+    const int opened = open_tables(st);
     st.inited = opened == 0;
     return ret != 0 ? ret : opened;
 }

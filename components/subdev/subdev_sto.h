@@ -21,7 +21,7 @@ constexpr std::string_view SUBDEV_DB_SCHEMA_VERSIONS = "s_dev_schm_ver";
 constexpr int OPRT_SUBDEV_STO_FAILED = -17;
 
 int subdev_sto_init();
-int subdev_sto_resize();  // after the limit of devices was raised
+int subdev_sto_resize();  // makes room for the present limit of devices
 int subdev_sto_clear();   // the three tables are empty afterwards
 
 // --- records

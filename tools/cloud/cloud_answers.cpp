@@ -15,6 +15,7 @@ std::span<const CLOUD_FAMILY_S* const> cloud_families() {
         &CLOUD_DATA_POINTS,  //
         &CLOUD_SCHEDULES,    //
         &CLOUD_SETTINGS,     //
+        &CLOUD_SUB_DEVICES,  //
         &CLOUD_UPLOADS,      //
         &CLOUD_ZIGBEE,       //
     };

@@ -28,6 +28,7 @@ void add_gateway(cJSON* gateways, const CLOUD_GATEWAY_S& gw) {
     for (const auto& [name, field] : GATEWAY_FIELDS)
         cJSON_AddStringToObject(item, name, (gw.*field).c_str());
     cJSON_AddBoolToObject(item, "bound", gw.bound);
+    cJSON_AddBoolToObject(item, "resetFactory", gw.reset_factory);
 }
 
 void add_device(cJSON* devices, const std::string& id, const CLOUD_DEVICE_S& device) {
@@ -36,6 +37,8 @@ void add_device(cJSON* devices, const std::string& id, const CLOUD_DEVICE_S& dev
     cJSON_AddStringToObject(item, "name", device.name.c_str());
     cJSON_AddStringToObject(item, "pid", device.pid.c_str());
     cJSON_AddStringToObject(item, "schemaId", device.schema_id.c_str());
+    cJSON_AddNumberToObject(item, "type", device.type);
+    cJSON_AddBoolToObject(item, "online", device.online);
     cJSON* dps = cJSON_AddObjectToObject(item, "dps");
     for (const auto& [dp, value] : device.dps) json_add(dps, std::to_string(dp).c_str(), value);
 }
@@ -45,6 +48,7 @@ CLOUD_GATEWAY_S read_gateway(const cJSON* item) {
     gw.uuid = item->string;
     for (const auto& [name, field] : GATEWAY_FIELDS) gw.*field = json_string(item, name);
     gw.bound = cJSON_IsTrue(cJSON_GetObjectItem(item, "bound"));
+    gw.reset_factory = cJSON_IsTrue(cJSON_GetObjectItem(item, "resetFactory"));
     return gw;
 }
 
@@ -54,6 +58,8 @@ CLOUD_DEVICE_S read_device(const cJSON* item) {
     device.name = json_string(item, "name");
     device.pid = json_string(item, "pid");
     device.schema_id = json_string(item, "schemaId");
+    device.type = json_int(item, "type");
+    device.online = !cJSON_IsFalse(cJSON_GetObjectItem(item, "online"));
     const cJSON* dp = nullptr;
     cJSON_ArrayForEach(dp, cJSON_GetObjectItem(item, "dps"))
         device.dps[atoi(dp->string)] = json_text(dp);
@@ -149,5 +155,6 @@ std::string cloud_find_device(const CLOUD_HOME_S& home, std::string_view name) {
 
 void cloud_unbind(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw) {
     gw.bound = false;
+    gw.reset_factory = false;
     std::erase_if(home.devices, [&](const auto& item) { return item.second.gw == gw.dev_id; });
 }

@@ -24,7 +24,9 @@ constexpr char REGION[] = "AY";
 constexpr char ENVIRONMENT[] = "pro";
 constexpr int DIRECT_TOKEN = 46;
 constexpr int DP_COMMAND = 5;
+constexpr int REMOVE_DEVICE = 8;
 constexpr int UPGRADE = 15;
+constexpr int PERMIT_JOIN = 200;
 constexpr int TIMERS_CHANGED = 13;
 constexpr const char* UPGRADE_API = "rori.device.upgrade.silent.get";
 
@@ -270,12 +272,34 @@ int StandInCloud::remove(std::string_view device) {
     const TARGET_S to = find_target(st, device);
     {
         const std::lock_guard lock(st.mtx);
-        CLOUD_GATEWAY_S* gw = cloud_find_gateway(st.home, to.device);
-        if (!gw) return -2;
-        cloud_unbind(st.home, *gw);
+        if (CLOUD_GATEWAY_S* gw = cloud_find_gateway(st.home, to.device))
+            cloud_unbind(st.home, *gw);
+        else if (st.home.devices.erase(to.device) == 0)
+            return -2;
     }
-    const int ret = cloud_update_logins(st);
+    const int ret = to.device == to.gw ? cloud_update_logins(st) : 0;
     return ret ? ret : cloud_save(st);
+}
+
+int StandInCloud::remove_sub_device(std::string_view device, std::string* line) {
+    const TARGET_S to = find_target(*st_, device);
+    if (to.device == to.gw) return -2;
+    const int ret = remove(to.device);
+    return ret ? ret : send(to.gw, REMOVE_DEVICE, R"({"cid":)" + json_quoted(to.device) + '}', "", line);
+}
+
+int StandInCloud::permit(int seconds, std::string* line) {
+    st_->events.forget(CLOUD_EVENT_E::MESSAGE, device_id(), std::to_string(CLOUD_PERMIT_ANSWER));
+    return send("gw", PERMIT_JOIN, R"({"type":0,"time":)" + std::to_string(seconds) + '}', "", line);
+}
+
+int StandInCloud::reset_factory() {
+    {
+        const std::lock_guard lock(st_->mtx);
+        if (st_->home.gateways.empty()) return -2;
+        st_->home.gateways.back().reset_factory = true;
+    }
+    return cloud_save(*st_);
 }
 
 std::string StandInCloud::device_id(std::string_view device) const {
@@ -309,8 +333,11 @@ std::string StandInCloud::list() const {
     std::string text;
     for (const CLOUD_GATEWAY_S& gw : known.gateways)
         if (!gw.bound) text += gw.uuid + "  not bound\n";
-    for (const auto& [id, device] : known.devices)
-        text += id + "  " + device.name + '\n' + dp_lines(device, cloud_schema(dir(), device.pid));
+    for (const auto& [id, device] : known.devices) {
+        text += id + "  " + device.name;
+        if (id != device.gw) text += device.online ? "  online" : "  offline";
+        text += '\n' + dp_lines(device, cloud_schema(dir(), device.pid));
+    }
     return text;
 }
 

@@ -68,6 +68,7 @@ enum class CLOUD_SPOIL_E {
 };
 
 constexpr int CLOUD_WAIT_MS = 10000;
+constexpr int CLOUD_PERMIT_ANSWER = 201;  // a protocol
 
 // What is wrong with the JSON for `script`, in one line; empty: nothing.
 std::string cloud_script_mistake(std::string_view json);
@@ -112,8 +113,13 @@ public:
     // Waits until a gateway that has joined is ready for commands.
     bool wait_session(std::string_view device = "gw", int timeout_ms = CLOUD_WAIT_MS);
     void forget_session(std::string_view device = "gw");  // so that a wait finds the next one
-    // Removes a gateway without a word to it, as if it had been offline.
+    // Removes a gateway or a sub-device without a word, as if the gateway had been offline.
     int remove(std::string_view device = "gw");
+    int remove_sub_device(std::string_view device, std::string* line = nullptr);  // and tells it
+    // Lets devices join for so long; 0 ends it. The gateway answers by protocol 201.
+    int permit(int seconds, std::string* line = nullptr);
+    // The gateway's next activation says "resetFactory". Call it after `remove`.
+    int reset_factory();
     std::string device_id(std::string_view device = "gw") const;  // whole id; empty: unknown
     // Of the device's gateway, as phones get it. A secret; empty: unknown.
     std::string local_key(std::string_view device = "gw") const;

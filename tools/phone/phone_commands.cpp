@@ -44,6 +44,24 @@ public:
         tell_values("values", values.get());
     }
 
+    void permit(const WORDS& args) {
+        const int seconds = int(command_number(args[0], "SECONDS", 0, DAY_S));
+        connect(last_gateway());
+        need(phone_.permit(seconds));
+        tell("answer", seconds > 0 ? "devices may join" : "no more devices join");
+    }
+
+    void online(const WORDS& args) {
+        const std::string cid = reach(args[0]);
+        if (cid.empty()) command_mistake(args[0] + " is a gateway");
+        const JSON_PTR lists = phone_.online({&cid, 1});
+        if (!lists) command_fail("no answer");
+        for (const char* state : {"online", "offline"})
+            if (cJSON_GetArraySize(cJSON_GetObjectItem(lists.get(), state)) > 0)
+                return tell(state, name_of(cid));
+        command_fail("the gateway doesn't know " + args[0]);
+    }
+
     void listen(const WORDS& args) {
         const int64_t time_ms = command_number(args[0], "SECONDS", 0, DAY_S) * 1000;
         connect(last_gateway());
@@ -143,6 +161,8 @@ constexpr struct {
     {"set", "DEVICE DP VALUE", "switch something and wait for its report", "set gw 1 true",
      &Visit::set},
     {"get", "DEVICE", "the values that the gateway knows", "get gw", &Visit::get},
+    {"online", "DEVICE", "whether the gateway reaches a device", "online a001", &Visit::online},
+    {"permit", "SECONDS", "let devices join the home; 0 ends it", "permit 60", &Visit::permit},
     {"listen", "SECONDS", "show the reports that come", "listen 5", &Visit::listen},
     {"send", "TYPE JSON", "send any frame, unchecked", R"(send 18 {"dpId":[1]})", &Visit::send},
 };

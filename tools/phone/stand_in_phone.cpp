@@ -30,6 +30,7 @@ enum TYPE_E : uint32_t {
     COMMAND = 13,
     QUERY = 16,
     REFRESH = 18,
+    ADD_SUB_DEVICE = 14,
     EXTENSION = 64,
 };
 
@@ -201,6 +202,23 @@ PHONE_ANSWER_S StandInPhone::ext(std::string_view req_type, std::string_view dat
     const JSON_PTR message = object_with("reqType", req_type);
     if (!data.empty()) cJSON_AddRawToObject(message.get(), "data", std::string(data).c_str());
     return request(EXTENSION, json_text(message));
+}
+
+PHONE_ANSWER_S StandInPhone::permit(int seconds) {
+    return request(ADD_SUB_DEVICE, R"({"type":0,"time":)" + std::to_string(seconds) + '}');
+}
+
+// The report and the empty answer have the same type, and either may come first.
+JSON_PTR StandInPhone::online(std::span<const std::string> cids, int timeout_ms) {
+    PHONE_ANSWER_S frame =
+        ext("subdev_online_stat_query", R"({"cids":)" + json_text(json_array_of(cids)) + '}');
+    JSON_PTR report;
+    for (bool answered = false; frame.word == 0; frame = wait_frame(EXTENSION, timeout_ms)) {
+        answered = answered || frame.text.empty();
+        if (!report) report.reset(cJSON_Parse(frame.text.c_str()));
+        if (answered && report) return JSON_PTR(cJSON_DetachItemFromObject(report.get(), "data"));
+    }
+    return nullptr;
 }
 
 JSON_PTR StandInPhone::wait_any_report(int timeout_ms) {

@@ -64,6 +64,10 @@ public:
     PHONE_ANSWER_S query(std::string_view cid);  // the values that the gateway knows
     PHONE_ANSWER_S refresh(std::string_view cid, std::span<const int> dpids);   // reports follow
     PHONE_ANSWER_S ext(std::string_view req_type, std::string_view data = {});  // `data`: JSON
+    PHONE_ANSWER_S permit(int seconds);  // devices of any kind may join
+    // {"online":[...],"offline":[...]} for 1 to 10 devices, without those that the
+    // gateway doesn't know. For none: the first report on all of them.
+    JSON_PTR online(std::span<const std::string> cids, int timeout_ms = PHONE_WAIT_MS);
     // A command's JSON text as it travels.
     std::string envelope(std::string_view json);
 

@@ -59,8 +59,7 @@ struct VERSION_S {
 };
 
 std::string version_record(const std::string& version, bool update) {
-    return R"({"version":)" + json_quoted(version) + R"(,"update":)" +
-           (update ? "true}" : "false}");
+    return R"({"version":)" + json_quoted(version) + R"(,"update":)" + (update ? "true}" : "false}");
 }
 
 std::optional<VERSION_S> read_version(const std::string& schema_id) {
@@ -113,7 +112,8 @@ std::optional<OFFER_S> ask_cloud(const DEV_IF_S& dev) {
 
 bool is_stored(const OFFER_S& offer) {
     std::string stored;
-    return subdev_sto_schema_read(offer.schema_id, stored) == 0 && json_same(stored, offer.schema);
+    return subdev_sto_schema_read(offer.schema_id, stored) == 0 &&
+           json_same(stored, offer.schema);
 }
 
 // The devices whose DP control is out of date now. A bind stores no version, so

@@ -4,10 +4,10 @@
 // come in passes. From the first such question on they are repeated whenever the
 // cloud is out of reach, since the phones hear of changes only from there.
 #include "gw_cntl/gw_cntl.h"
+#include "lan/lan_handlers.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "subdev/heartbeat/hb_state.h"
-#include "subdev/needs.h"
 #include "subdev/subdev_core.h"
 #include "subdev/subdev_worker.h"
 

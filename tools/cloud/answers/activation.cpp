@@ -16,6 +16,8 @@ CLOUD_ANSWER_S activation(const CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S& call) {
     cJSON_AddStringToObject(json.get(), "schema", call.schema.c_str());
     cloud_add_time_zone(json.get(), call.now_s);
     cJSON_AddNumberToObject(json.get(), "capability", 0);
+    if (gw.reset_factory && call.api == "rori.device.active")
+        cJSON_AddTrueToObject(json.get(), "resetFactory");
     return cloud_result(json);
 }
 

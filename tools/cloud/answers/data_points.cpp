@@ -25,18 +25,35 @@ CLOUD_ANSWER_S on_shadow(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CA
     return cloud_result(json);
 }
 
-CLOUD_ANSWER_S on_schema(CLOUD_HOME_S&, CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S& call) {
+// The schema that the request names; empty when no device of the home has it.
+std::string asked_schema(const CLOUD_HOME_S& home, const CLOUD_CALL_S& call) {
+    const std::string schema_id = json_string(call.body, "schemaId");
+    for (const auto& [id, device] : home.devices)
+        if (!schema_id.empty() && device.schema_id == schema_id)
+            return cloud_schema(call.dir, device.pid);
+    return {};
+}
+
+CLOUD_ANSWER_S on_schema(CLOUD_HOME_S& home, CLOUD_GATEWAY_S&, const CLOUD_CALL_S& call) {
+    const std::string schema = asked_schema(home, call);
+    return schema.empty() ? cloud_failure("SCHEMA_NOT_EXIST") : CLOUD_ANSWER_S{json_quoted(schema), ""};
+}
+
+CLOUD_ANSWER_S on_newest(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S& call) {
+    const std::string schema = asked_schema(home, call);
+    if (schema.empty()) return cloud_says_nothing(home, gw, call);
     const JSON_PTR json(cJSON_CreateObject());
-    cJSON_AddStringToObject(json.get(), "schemaId", cloud_schema_id(gw.pid).c_str());
-    const std::string version = cloud_hex(cloud_sha256(call.schema)).substr(0, 8);
+    cJSON_AddStringToObject(json.get(), "schemaId", json_string(call.body, "schemaId").c_str());
+    const std::string version = cloud_hex(cloud_sha256(schema)).substr(0, 8);
     cJSON_AddStringToObject(json.get(), "version", version.c_str());
-    cJSON_AddStringToObject(json.get(), "schema", call.schema.c_str());
+    cJSON_AddStringToObject(json.get(), "schema", schema.c_str());
     return cloud_result(json);
 }
 
 constexpr CLOUD_API_S APIS[] = {
     {"thing.shadow.properties.get", on_shadow},
-    {"rori.device.schema.newest.get", on_schema},
+    {"rori.device.schema.get", on_schema},
+    {"rori.device.schema.newest.get", on_newest},
     {"rori.device.schema.version.update", cloud_says_true},
 };
 

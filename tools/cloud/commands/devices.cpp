@@ -4,6 +4,7 @@
 namespace {
 
 constexpr int PROTOCOL_MAX = 65535;
+constexpr int PERMIT_MAX_S = 86400;
 
 void do_list(StandInCloud& cloud, const WORDS&, std::ostream& out) {
     out << cloud.list();
@@ -32,6 +33,30 @@ void do_send(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
     out << line << '\n';
 }
 
+void do_permit(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
+    command_device(cloud.home(), "gw");
+    const int seconds = int(command_number(args[0], "SECONDS", 0, PERMIT_MAX_S));
+    command_needs_cloud(cloud);
+    std::string line;
+    if (cloud.permit(seconds, &line) != 0) command_fail("not sent");
+    out << line << std::endl;
+    const JSON_PTR answer = cloud.wait_message("gw", CLOUD_PERMIT_ANSWER);
+    if (!answer) command_fail("no answer; is the alarm armed?");
+    if (cJSON_HasObjectItem(cJSON_GetObjectItem(answer.get(), "data"), "errorCode"))
+        command_fail("the gateway has no room for more devices");
+    out << (seconds > 0 ? "devices may join\n" : "no more devices join\n");
+}
+
+void do_remove(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
+    const CLOUD_HOME_S home = cloud.home();
+    const std::string id = command_device(home, args[0]);
+    if (home.devices.at(id).gw == id) command_mistake(args[0] + " is a gateway");
+    command_needs_cloud(cloud);
+    std::string line;
+    if (cloud.remove_sub_device(id, &line) != 0) command_fail("not sent");
+    out << line << '\n';
+}
+
 }  // namespace
 
 TOPIC_S cloud_device_commands(StandInCloud& cloud) {
@@ -44,6 +69,10 @@ TOPIC_S cloud_device_commands(StandInCloud& cloud) {
              command_on(cloud, do_set)},
             {"send", "DEVICE PROTOCOL DATA [MEMBERS]", "send any message, unchecked",
              R"(send gw 5 {"dps":{"2":7}})", command_on(cloud, do_send)},
+            {"permit", "SECONDS", "let devices join the home; 0 ends it", "permit 60",
+             command_on(cloud, do_permit)},
+            {"remove", "DEVICE", "take a device out of the home", "remove a001",
+             command_on(cloud, do_remove)},
         },
     };
 }
