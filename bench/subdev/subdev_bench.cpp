@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "gw_cntl/gw_cntl.h"
+#include "runtime/tal_log.h"
 #include "smart_frame/dp_model.h"
 #include "storage/rcd_db.h"
 #include "storage/rori_ws_db.h"
@@ -56,6 +57,7 @@ std::string schema() {
 }
 
 void open_stores(const TempDir& dir) {
+    if (tal_log_create_manage_and_init(LOG_LEVEL_ERR, 1024, tkl_log_output) != 0) abort();
     const auto loaded = [](GW_CNTL_S& gw) { return gw.is_init = true, 0; };
     if (ws_db_init(dir.path()) || rcd_db_init(dir.path()) || gw_cntl_update(loaded)) abort();
 }
@@ -66,7 +68,8 @@ void store_devices(const TempDir& dir, int count) {
         for (int n = 0; n < count; ++n) {
             const std::string s_id = "schema" + std::to_string(n % PRODUCTS);
             if (subdev_sto_schema_write(s_id, schema()) ||
-                subdev_sto_if_write({.id = id_of(n), .tp = 3, .s_id = s_id, .pk = "p", .bind = true}))
+                subdev_sto_if_write(
+                    {.id = id_of(n), .tp = 3, .s_id = s_id, .pk = "p", .bind = true}))
                 abort();
         }
         return FIGURES{double(rcd_db_save_all())};
@@ -129,12 +132,15 @@ void init(benchmark::State& state) {
             for (const auto& node : subdev_core_nodes(SUBDEV_BOUND))
                 schemas.insert(node->dev_cntl()->schema.get());
             (void)rcd_db_save_all();  // would show what is still to be written
-            return FIGURES{took.count(), double(used), double(schemas.size()), double(store_fault_count())};
+            return FIGURES{took.count(), double(used), double(schemas.size()),
+                           double(store_fault_count())};
         });
         state.SetIterationTime(seconds);
-        state.counters = {{"heap_bytes", bytes}, {"schemas_parsed", parsed}, {"disk_changes", writes}};
+        state.counters = {
+            {"heap_bytes", bytes}, {"schemas_parsed", parsed}, {"disk_changes", writes}};
     }
 }
-BENCHMARK(init)->ArgName("devices")->Arg(10)->Arg(200)->Iterations(5)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(init)->ArgName("devices")->Arg(10)->Arg(200)->Iterations(5)->UseManualTime()->Unit(
+    benchmark::kMillisecond);
 
 }  // namespace

@@ -68,15 +68,9 @@ constexpr STEP INIT_STEPS[] = {
 };
 
 constexpr STEP ACTIVE_STEPS[] = {
-    subdev_bind_active,
-    subdev_com_topo_active,
-    subdev_mq_active,
-    subdev_lan_cmd_active,
-    subdev_sigmesh_active,
-    subdev_upgrade_active,
-    subdev_upgrade_schema_active,
-    subdev_group_upgrade_active,
-    subdev_query_cloud_active,
+    subdev_bind_active,           subdev_com_topo_active,      subdev_mq_active,
+    subdev_lan_cmd_active,        subdev_sigmesh_active,       subdev_upgrade_active,
+    subdev_upgrade_schema_active, subdev_group_upgrade_active, subdev_query_cloud_active,
 };
 
 int logged(int ret) {

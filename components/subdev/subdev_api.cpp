@@ -87,7 +87,8 @@ int rori_iot_gw_bind_dev_ex(uint8_t tp, uint32_t uddd, uint32_t uddd2, std::stri
         return OPRT_INVALID_PARM;
     }
     PR_NOTICE("bind device type:%d uddd:0x%08x uddd2:0x%08x pid:%s. devid:%s ver:%.*s", tp, uddd,
-              uddd2, uni_printable(pk).c_str(), uni_printable(id).c_str(), int(ver.size()), ver.data());
+              uddd2, uni_printable(pk).c_str(), uni_printable(id).c_str(), int(ver.size()),
+              ver.data());
     log_parts(attrs);
     return gw_subdev_bind_dev({.tp = tp,
                                .uddd = uddd,
@@ -163,7 +164,8 @@ int rori_iot_reg_subdev_schema_cb(std::function<void(std::string_view id)> tell)
 
 int rori_iot_fresh_dev_hb(std::string_view id) {
     if (const int ret = subdev_hb_ol_fresh_dev_hb(id); ret != 0) return ret;
-    if (with_cached_dps(id)) (void)gw_subdev_get_mgr_cbs().dev_wakeup(id, WAKEUP_S);  // or next time
+    if (with_cached_dps(id))
+        (void)gw_subdev_get_mgr_cbs().dev_wakeup(id, WAKEUP_S);  // or next time
     return 0;
 }
 

@@ -164,10 +164,12 @@ constexpr struct {
 int take_virtual_id(const cJSON* entry) {
     const std::string v_id = json_string(entry, "devId");
     if (v_id.empty()) {
-        PR_ERR("%s", cJSON_IsObject(entry) ? "fetch data format error" : "fetch item data format error");
+        PR_ERR("%s",
+               cJSON_IsObject(entry) ? "fetch data format error" : "fetch item data format error");
         return OPRT_BAD_MEMBER;
     }
-    const int ret = subdev_core_sto_if_update(entry->string, [&](DEV_IF_S& dev) { dev.v_id = v_id; });
+    const int ret =
+        subdev_core_sto_if_update(entry->string, [&](DEV_IF_S& dev) { dev.v_id = v_id; });
     if (ret == 0) PR_NOTICE("sync dev %s vid %s", entry->string, v_id.c_str());
     return ret == OPRT_NOT_FOUND ? 0 : ret;
 }

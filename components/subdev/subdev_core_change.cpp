@@ -40,7 +40,8 @@ void cut_texts(DEV_IF_S& dev) {
         {dev.ble.kind, 10}, {dev.ble.flag, 10},   {dev.ble.pv, 10},     {dev.ble.beacon_ext, 9},
     };
     for (const auto& [text, max] : widths) text.resize(std::min(text.size(), max));
-    for (SUBDEV_ATTR_S& part : dev.attr) part = {part.tp, part.ver.substr(0, 10), part.md5.substr(0, 32)};
+    for (SUBDEV_ATTR_S& part : dev.attr)
+        part = {part.tp, part.ver.substr(0, 10), part.md5.substr(0, 32)};
     dev.attr_num = uint8_t(dev.parts().size());
 }
 

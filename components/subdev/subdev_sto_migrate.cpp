@@ -134,9 +134,7 @@ void migrate_table(uint32_t table_bytes) {
 // --- device types
 
 bool recode(uint8_t& tp) {
-    constexpr struct {
-        uint8_t old_tp, tp;
-    } TYPES[] = {{1, 9}, {2, 3}, {5, 1}};
+    constexpr struct { uint8_t old_tp, tp; } TYPES[] = {{1, 9}, {2, 3}, {5, 1}};
     for (const auto& type : TYPES) {
         if (type.old_tp != tp) continue;
         tp = type.tp;

@@ -170,7 +170,7 @@ int rori_svc_schema_upgrade_start(std::string_view dev_id) {
     int ret = OPRT_OK;
     if (!dev_id.empty()) {
         std::string id(dev_id);
-        ret = ty_publish_event("schema.ug.cid", id.data());
+        ret = ty_publish_event(EVT_DEV_SCHEMA_UPGRADE, id.data());
     }
     STATE_S& st = state();
     {

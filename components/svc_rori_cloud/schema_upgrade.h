@@ -24,6 +24,7 @@ int ty_schema_upgrade_register(SCHEMA_UPDATE_CB update, SCHEMA_GET_CB get);
 
 // Publishes "schema.ug.cid" with the id (a const char*) unless it is empty, and
 // starts the gets.
+constexpr char EVT_DEV_SCHEMA_UPGRADE[] = "schema.ug.cid";
 int rori_svc_schema_upgrade_start(std::string_view dev_id);
 
 // One request each; threads and results as in cloud_api.h. The result of the

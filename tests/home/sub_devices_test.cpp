@@ -23,7 +23,8 @@ protected:
         StandInPhone phone(LAN_NAMESPACE);
         JSON_PTR lists;
         const auto is_answered = [&] {
-            return phone.connect(GATEWAY_IP, cloud_.local_key()) == 0 && (lists = phone.online(LAMPS));
+            return phone.connect(GATEWAY_IP, cloud_.local_key()) == 0 &&
+                   (lists = phone.online(LAMPS));
         };
         if (!eventually(is_answered)) return "no answer";
         const auto has = [&](const char* list, const std::string& id) {
@@ -63,7 +64,8 @@ TEST_F(SubDevices, JoinObeyAndOutlastTheProgram) {
     ASSERT_TRUE(start());  // `master`, after a power cut
     ASSERT_TRUE(both_see("+++"));
     ASSERT_TRUE(obeys(1));
-    ASSERT_EQ(cloud_.answer("rori.device.sub.list", "null"), 0);  // so that only the message removes
+    ASSERT_EQ(cloud_.answer("rori.device.sub.list", "null"),
+              0);  // so that only the message removes
     ASSERT_EQ(type("remove lamp-a").status, 0);
     ASSERT_TRUE(both_see(".++"));
 

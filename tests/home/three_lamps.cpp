@@ -37,8 +37,12 @@ void on_query(std::string_view id) {
 int main() {
     GW_USER_DEV_CBS_S lamps;
     lamps.dev_add_permit = on_permit;
-    lamps.dev_bind_ifm = [](std::string_view id, int) { (void)rori_iot_set_dev_hb_cfg(id, 60, 2, false); };
-    lamps.dev_obj_cmd = [](const SF_OBJ_CMD_S& cmd) { (void)dev_report_dp_json_async(cmd.cid, cmd.dps); };
+    lamps.dev_bind_ifm = [](std::string_view id, int) {
+        (void)rori_iot_set_dev_hb_cfg(id, 60, 2, false);
+    };
+    lamps.dev_obj_cmd = [](const SF_OBJ_CMD_S& cmd) {
+        (void)dev_report_dp_json_async(cmd.cid, cmd.dps);
+    };
     lamps.dev_hb_query = on_query;
 
     OwnDataPoints data_points;

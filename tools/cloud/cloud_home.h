@@ -33,8 +33,8 @@ struct CLOUD_DEVICE_S {
     std::string pid;   // its product, which has the schema
     std::string schema_id;
     std::map<int, std::string> dps = {};  // last reported value
-    int type = 0;  // of a sub-device, as its gateway numbers them
-    bool online = true;  // of a sub-device, as its gateway has told
+    int type = 0;                         // of a sub-device, as its gateway numbers them
+    bool online = true;                   // of a sub-device, as its gateway has told
 };
 
 struct CLOUD_HOME_S {

@@ -285,12 +285,14 @@ int StandInCloud::remove_sub_device(std::string_view device, std::string* line) 
     const TARGET_S to = find_target(*st_, device);
     if (to.device == to.gw) return -2;
     const int ret = remove(to.device);
-    return ret ? ret : send(to.gw, REMOVE_DEVICE, R"({"cid":)" + json_quoted(to.device) + '}', "", line);
+    return ret ? ret
+               : send(to.gw, REMOVE_DEVICE, R"({"cid":)" + json_quoted(to.device) + '}', "", line);
 }
 
 int StandInCloud::permit(int seconds, std::string* line) {
     st_->events.forget(CLOUD_EVENT_E::MESSAGE, device_id(), std::to_string(CLOUD_PERMIT_ANSWER));
-    return send("gw", PERMIT_JOIN, R"({"type":0,"time":)" + std::to_string(seconds) + '}', "", line);
+    return send("gw", PERMIT_JOIN, R"({"type":0,"time":)" + std::to_string(seconds) + '}', "",
+                line);
 }
 
 int StandInCloud::reset_factory() {

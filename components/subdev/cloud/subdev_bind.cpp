@@ -109,7 +109,8 @@ void tell_result(const SUBDEV_NODE_S& node, const cJSON* answer, int result) {
     const GW_SUBDEV_MGR_CBS_S& cbs = gw_subdev_get_mgr_cbs();
     if (cbs.dev_bind_ifm) (void)cbs.dev_bind_ifm(node.id, result);
     if (cbs.dev_bind_virtual)
-        (void)cbs.dev_bind_virtual(node.id, json_string(answer, "devId").substr(0, DEV_ID_LEN), result);
+        (void)cbs.dev_bind_virtual(node.id, json_string(answer, "devId").substr(0, DEV_ID_LEN),
+                                   result);
 }
 
 int take_answer(const SUBDEV_NODE_PTR& node, const cJSON* answer) {
@@ -227,7 +228,8 @@ std::shared_ptr<DEV_CNTL_S> load_cntl(const DEV_IF_S& dev, PRODUCTS& products) {
     std::ranges::transform(key, key.begin(), uni_tolower);
     std::shared_ptr<DEV_CNTL_S>& first = products[key];
     std::shared_ptr<DEV_CNTL_S> cntl;
-    if (const int ret = first ? gw_dup_dev_cntl(first, cntl) : cntl_from_store(dev, cntl); ret != 0) {
+    if (const int ret = first ? gw_dup_dev_cntl(first, cntl) : cntl_from_store(dev, cntl);
+        ret != 0) {
         PR_ERR("__subdev_create_and_bind %s fail %d", dev.id.c_str(), ret);
         return nullptr;
     }
@@ -281,7 +283,8 @@ int subdev_bind_load_devices() {
     PR_DEBUG("Begin Load Devices");
     PRODUCTS products;
     const int ret = subdev_sto_if_read_all([&](const DEV_IF_S& dev) {
-        const int loaded = subdev_core_load_node(dev, dev.bind ? load_cntl(dev, products) : nullptr);
+        const int loaded =
+            subdev_core_load_node(dev, dev.bind ? load_cntl(dev, products) : nullptr);
         if (loaded == 0) return subdev_hb_ol_set_hb_time(dev.id, plat_now_ms());
         PR_ERR("__load_subdev_from_db err:%d", loaded);
         return 0;
@@ -352,7 +355,9 @@ int gw_subdev_unbind(std::string_view id) {
 }
 
 int gw_subdev_unbind(const SUBDEV_NODE_PTR& node) {
-    return node ? unbind(node, node->id) : OPRT_INVALID_PARM;
+    const int ret = node ? unbind(node, node->id) : OPRT_INVALID_PARM;
+    if (ret != 0) PR_ERR("gw_subdev_unbind err:%d", ret);
+    return ret;
 }
 
 int gw_subdev_unbind_sync(std::string_view id) {
@@ -394,7 +399,8 @@ int subdev_update_schema_id(std::string_view id, std::string_view schema_id,
     PR_DEBUG("subdev_update_schema_id sub device:%.*s id:%.*s ", int(id.size()), id.data(),
              int(schema_id.size()), schema_id.data());
     SUBDEV_NODE_PTR node;
-    if (const int ret = schema_id.empty() ? OPRT_INVALID_PARM : find(id, node); ret != 0) return ret;
+    if (const int ret = schema_id.empty() ? OPRT_INVALID_PARM : find(id, node); ret != 0)
+        return ret;
     return subdev_core_sto_if_update(node, [&](DEV_IF_S& dev) {
         dev.s_id = schema_id;
         dev.schema_ver = schema_ver;

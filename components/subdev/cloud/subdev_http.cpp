@@ -44,7 +44,9 @@ public:
     Body& number(const char* name, double value) {
         return add(name, JSON_PTR(cJSON_CreateNumber(value)));
     }
-    Body& flag(const char* name, bool value) { return add(name, JSON_PTR(cJSON_CreateBool(value))); }
+    Body& flag(const char* name, bool value) {
+        return add(name, JSON_PTR(cJSON_CreateBool(value)));
+    }
 
     std::string print() const { return json_text(object_); }
     JSON_PTR take() { return std::move(object_); }
@@ -137,8 +139,9 @@ int http_device_update_versions_v41(const DEV_IF_S& dev) {
     own.number("devAttribute", int32_t(dev.dev_attr));
     const JSON_PTR versions = modules_of(dev);
     cJSON_AddItemToArray(versions.get(), own.take().release());
-    return post("rori.device.versions.update", "4.1",
-                R"({"subId":)" + json_quoted(dev.id) + R"(, "versions":)" + json_text(versions) + '}');
+    return post(
+        "rori.device.versions.update", "4.1",
+        R"({"subId":)" + json_quoted(dev.id) + R"(, "versions":)" + json_text(versions) + '}');
 }
 
 int http_subdev_cache_dp_publish(std::string_view id) {

@@ -37,11 +37,10 @@ struct PASS_KIND_S {
     SUBDEV_TOPO_KIND_E kind;
 };
 
-constexpr PASS_KIND_S DETAILS = {
-    [](std::span<const std::string> ids, JSON_PTR& result) {
-        return http_subdev_detail_batch_get(ids, false, result);
-    },
-    SUBDEV_TOPO_MESH, SUBDEV_TOPO_PLAIN};
+constexpr PASS_KIND_S DETAILS = {[](std::span<const std::string> ids, JSON_PTR& result) {
+                                     return http_subdev_detail_batch_get(ids, false, result);
+                                 },
+                                 SUBDEV_TOPO_MESH, SUBDEV_TOPO_PLAIN};
 constexpr PASS_KIND_S MATTER_DETAILS = {http_matter_info_detail_get, SUBDEV_TOPO_MATTER,
                                         SUBDEV_TOPO_AUTO};
 
@@ -92,13 +91,15 @@ int call(size_t index, Slot SUBDEV_COM_TOPO_CBS_S::*slot, const char* name, cons
 
 // The results of these two change nothing here.
 void notify(size_t index, std::string_view id, int reset_attr, uint8_t kind) {
-    (void)call(index, &SUBDEV_COM_TOPO_CBS_S::topo_notify_cb, "topo_notify_cb", id, reset_attr, kind);
+    (void)call(index, &SUBDEV_COM_TOPO_CBS_S::topo_notify_cb, "topo_notify_cb", id, reset_attr,
+               kind);
 }
 
 void sync_groups(MANAGER_SET changed) {
     PR_DEBUG("bizProtocol set:%0x.", unsigned(changed.to_ulong()));
     for (size_t index = 1; index < MANAGERS; ++index)
-        if (changed[index]) (void)call(index, &SUBDEV_COM_TOPO_CBS_S::group_sync_cb, "group_sync_cb");
+        if (changed[index])
+            (void)call(index, &SUBDEV_COM_TOPO_CBS_S::group_sync_cb, "group_sync_cb");
 }
 
 SUBDEV_TOPO_MGR_E manager_of(const SUBDEV_NODE_S& node) {
@@ -109,9 +110,8 @@ SUBDEV_TOPO_MGR_E manager_of(const SUBDEV_NODE_S& node) {
 
 NODES waiting_nodes() {
     NODES nodes = subdev_core_nodes(SUBDEV_NOT_BOUND);
-    std::erase_if(nodes, [](const auto& node) {
-        return node->is_gone() || !subdev_com_topo_owns(*node);
-    });
+    std::erase_if(nodes,
+                  [](const auto& node) { return node->is_gone() || !subdev_com_topo_owns(*node); });
     nodes.resize(std::min(nodes.size(), IDS_PER_PASS));
     return nodes;
 }
@@ -137,7 +137,8 @@ bool take_entry(SERIES_S& series, const cJSON* entry, NODES& pending) {
         return false;
 
     const auto index = size_t(json_int(entry, "attribute", series.how.manager));
-    if (call(index, &SUBDEV_COM_TOPO_CBS_S::sync_to_local_cb, "sync_to_local_cb", id, schema, entry) != 0)
+    if (call(index, &SUBDEV_COM_TOPO_CBS_S::sync_to_local_cb, "sync_to_local_cb", id, schema,
+             entry) != 0)
         return false;
     series.synced.set(index);
     pending.erase(node);
@@ -177,7 +178,8 @@ void report_failed() {
     state().failed.clear();
     lock.unlock();
     if (ids.empty()) return;
-    const int ret = http_subdev_add_result(R"({"failNodes":)" + json_text(json_array_of(ids)) + '}');
+    const int ret =
+        http_subdev_add_result(R"({"failNodes":)" + json_text(json_array_of(ids)) + '}');
     if (ret != 0) PR_ERR("http_subdev_add_result err:%d", ret);
 }
 
@@ -229,7 +231,8 @@ void add(const cJSON* message, const std::vector<std::string>& ids) {
             notify(SUBDEV_TOPO_MESH, id, 0, series.how.kind);
             continue;
         }
-        const bool added = add_placeholder(id, known != nullptr, uint8_t(json_int(message, "auto")));
+        const bool added =
+            add_placeholder(id, known != nullptr, uint8_t(json_int(message, "auto")));
         if (!added || !cJSON_IsString(biz_ext)) continue;
         for (size_t index = 0; index < MANAGERS; ++index)
             if (const auto take = manager(index).biz_ext_cb) (void)take(id, biz_ext);

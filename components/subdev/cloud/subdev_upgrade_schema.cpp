@@ -59,7 +59,8 @@ struct VERSION_S {
 };
 
 std::string version_record(const std::string& version, bool update) {
-    return R"({"version":)" + json_quoted(version) + R"(,"update":)" + (update ? "true}" : "false}");
+    return R"({"version":)" + json_quoted(version) + R"(,"update":)" +
+           (update ? "true}" : "false}");
 }
 
 std::optional<VERSION_S> read_version(const std::string& schema_id) {
@@ -112,8 +113,7 @@ std::optional<OFFER_S> ask_cloud(const DEV_IF_S& dev) {
 
 bool is_stored(const OFFER_S& offer) {
     std::string stored;
-    return subdev_sto_schema_read(offer.schema_id, stored) == 0 &&
-           json_same(stored, offer.schema);
+    return subdev_sto_schema_read(offer.schema_id, stored) == 0 && json_same(stored, offer.schema);
 }
 
 // The devices whose DP control is out of date now. A bind stores no version, so
@@ -283,7 +283,7 @@ int on_single(void* data) {
 int subdev_upgrade_schema_init() {
     int ret = gw_thread_pool_temp_get(state().singles);
     if (ret == 0) ret = ty_schema_upgrade_register(tell_next, check_next);
-    if (ret == 0) ret = ty_subscribe_event("schema.ug.cid", "sub.schema.ug", on_single);
+    if (ret == 0) ret = ty_subscribe_event(EVT_DEV_SCHEMA_UPGRADE, "sub.schema.ug", on_single);
     if (ret == 0) (void)gw_http_report_meta("pvu", R"({\"pvu\":1})");  // only an announcement
     return ret;
 }

@@ -237,7 +237,9 @@ void hb_first_states() {
     bool news = false;
     for (const SUBDEV_NODE_PTR& node : subdev_core_nodes(SUBDEV_BOUND)) {
         const DEV_IF_PTR dev = node->dev_if();
-        const auto is_bt = [&](uint8_t kind) { return dev->tp == DEV_TYPE_BT && dev->sub_tp == kind; };
+        const auto is_bt = [&](uint8_t kind) {
+            return dev->tp == DEV_TYPE_BT && dev->sub_tp == kind;
+        };
         const std::lock_guard lock(hb_state().mtx);
         SUBDEV_HB_S& hb = node->hb;
         hb.lp_offline = stored.erase(node->id) > 0;

@@ -114,7 +114,8 @@ int on_on_off(const cJSON* request) {
 int on_parameters(const cJSON* request) {
     const cJSON* data = cJSON_GetObjectItem(request, "data");
     const auto take = [&](const char* member, uint32_t& setting) {
-        return setting = uint32_t(std::clamp<double>(json_number(data, member, setting), 0, INT32_MAX));
+        return setting =
+                   uint32_t(std::clamp<double>(json_number(data, member, setting), 0, INT32_MAX));
     };
     STATE_S& st = state();
     std::unique_lock lock(st.mtx);

@@ -98,7 +98,8 @@ int gw_debug_log_upload(std::string_view text) {
         return OPRT_INVALID_PARM;
     }
     const std::string body = R"({"type":"gw_debug_log","data":)" + json_quoted(text) + '}';
-    const int ret = rori_iot_httpc_gw_common_post("rori.device.debug.log.v2", "2.0", body, {}, nullptr);
+    const int ret =
+        rori_iot_httpc_gw_common_post("rori.device.debug.log.v2", "2.0", body, {}, nullptr);
     if (ret != 0) PR_ERR("iot_httpc_common_post failed,op_ret:%d", ret);
     return ret;
 }

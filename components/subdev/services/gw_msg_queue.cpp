@@ -18,7 +18,8 @@ int normal_queue_init() {
         delay_queue = thread;
         return got;
     }();
-    if (ret != 0) PR_ERR("delay_queue_hdl gw_thread_pool_get THREAD_POOL_TYPE_NORMAL error %d", ret);
+    if (ret != 0)
+        PR_ERR("delay_queue_hdl gw_thread_pool_get THREAD_POOL_TYPE_NORMAL error %d", ret);
     return ret;
 }
 

@@ -61,7 +61,8 @@ int register_notify_handle(const NOTIFY_HANDLE& handle, NOTIFY_CB callback, uint
         return ret;
     }
     std::unique_lock lock(handle->mtx);
-    const int ret = sys_start_timer(*timer, timeout_ms, TIMER_ONCE);  // it can't end before the lock
+    const int ret =
+        sys_start_timer(*timer, timeout_ms, TIMER_ONCE);  // it can't end before the lock
     const TIMER_ID unused = ret == 0 ? std::exchange(handle->timer, *timer) : *timer;
     if (ret == 0) handle->callback.swap(callback);
     lock.unlock();

@@ -59,8 +59,9 @@ STATE_S& state() {
 }
 
 CACHES::iterator find(STATE_S& st, uint8_t type, std::string_view dev_id) {
-    return std::ranges::find_if(
-        st.caches, [&](const CACHE_S& cache) { return cache.type == type && cache.dev_id == dev_id; });
+    return std::ranges::find_if(st.caches, [&](const CACHE_S& cache) {
+        return cache.type == type && cache.dev_id == dev_id;
+    });
 }
 
 void expire_oldest() {
@@ -75,12 +76,13 @@ void expire_oldest() {
 }
 
 void deliver_later(CACHE_S cache, const SUBDEV_CACHE_CB& deliver) {
-    const int ret = gw_thread_pool_temp_add(state().deliveries, [cache = std::move(cache), deliver] {
-        for (const ITEM_S& item : cache.items) {
-            deliver(cache.dev_id, item.key, item.data, item.added_ms);
-            tal_system_sleep(ITEM_PAUSE_MS);
-        }
-    });
+    const int ret =
+        gw_thread_pool_temp_add(state().deliveries, [cache = std::move(cache), deliver] {
+            for (const ITEM_S& item : cache.items) {
+                deliver(cache.dev_id, item.key, item.data, item.added_ms);
+                tal_system_sleep(ITEM_PAUSE_MS);
+            }
+        });
     if (ret != 0) PR_ERR("ret:%d", ret);
 }
 
@@ -121,13 +123,15 @@ int gw_subdev_data_cache_set_stat(uint8_t type, std::string_view dev_id, SUBDEV_
 
     PR_DEBUG("dev id %.*s cache info set stat %d, node num=%d", int(dev_id.size()), dev_id.data(),
              stat, int(open_num));
-    if (stat == SUBDEV_CACHE_DELIVER && is_open) deliver_later(std::move(taken.front()), kind.deliver);
+    if (stat == SUBDEV_CACHE_DELIVER && is_open)
+        deliver_later(std::move(taken.front()), kind.deliver);
     return 0;
 }
 
 int gw_subdev_data_cache_add(uint8_t type, std::string_view dev_id, std::span<const uint8_t> key,
                              std::any data) {
-    if (dev_id.empty() || type > SUBDEV_CACHE_TYPE_MAX || !data.has_value()) return OPRT_INVALID_PARM;
+    if (dev_id.empty() || type > SUBDEV_CACHE_TYPE_MAX || !data.has_value())
+        return OPRT_INVALID_PARM;
     STATE_S& st = state();
     if (!st.inited) {
         PR_ERR("no init");
@@ -137,7 +141,8 @@ int gw_subdev_data_cache_add(uint8_t type, std::string_view dev_id, std::span<co
     const auto cache = find(st, type, dev_id);
     const bool has_room =
         cache != st.caches.end() && cache->items.size() < st.types[type].param.max_items;
-    if (has_room) cache->items.push_back({{key.begin(), key.end()}, std::move(data), plat_now_ms()});
+    if (has_room)
+        cache->items.push_back({{key.begin(), key.end()}, std::move(data), plat_now_ms()});
     const size_t item_num = has_room ? cache->items.size() : 0;
     lock.unlock();
 

@@ -131,7 +131,8 @@ TEST(SubdevHeartbeat, ALowPowerDeviceStaysOfflineOverARestart) {
         ASSERT_EQ(rori_iot_subdev_hb_init([](std::string_view) {}, 1000), 0);
         hb_first_states();
         pass(2000);
-        EXPECT_THAT(take_notes(), ElementsAre(R"(mq 25 {"online":["speaks"],"offline":["quiet"]})"));
+        EXPECT_THAT(take_notes(),
+                    ElementsAre(R"(mq 25 {"online":["speaks"],"offline":["quiet"]})"));
         EXPECT_TRUE(is_online("quiet")) << "all read so at first";
 
         EXPECT_EQ(gw_subdev_unbind("quiet"), 0);
@@ -144,7 +145,8 @@ TEST_F(Subdev, SixteenDevicesTakeTwoReportsThoughOneChatters) {
     start_heartbeat();
     ASSERT_EQ(ask_bind("joining"), 0);
     for (int i = 0; i < 16; ++i) add_device("d" + std::to_string(i));
-    for (const std::string& id : ids_of(SUBDEV_BOUND)) (void)gw_subdev_online_stat_update(id, false, false);
+    for (const std::string& id : ids_of(SUBDEV_BOUND))
+        (void)gw_subdev_online_stat_update(id, false, false);
     for (int i = 0; i < 40; ++i) {
         pass(100);
         (void)rori_iot_fresh_dev_hb("joining");
@@ -222,5 +224,6 @@ TEST_F(Subdev, TheCloudForcesDevicesOnlineOrOffline) {
     EXPECT_THAT(force(R"({"online":"bt","offline":[1,"nobody","zigbee"]})"),
                 ElementsAre(R"(mq 25 {"online":[],"offline":["zigbee"]})"));
     EXPECT_THAT(force("7"), IsEmpty());
-    EXPECT_EQ(deliver_request(R"({"reqType":"subdevHbQueryParm","data":{"hb_debug_log":1e99}})"), 0);
+    EXPECT_EQ(deliver_request(R"({"reqType":"subdevHbQueryParm","data":{"hb_debug_log":1e99}})"),
+              0);
 }

@@ -48,7 +48,8 @@ TEST_F(Subdev, ABluetoothDeviceJoinsWithItsOptions) {
     answer(API_LIST, {"[]"});
     answer(API, {bind_answer("s1", ONE_DP, R"(,"beaconNodeId":"1f02","deviceKey":"other")")});
     go_online();
-    SUBDEV_BIND_REQ_S request = {.tp = DEV_TYPE_BT, .uddd = 0x12, .id = "b1", .pk = "p", .ver = "1"};
+    SUBDEV_BIND_REQ_S request = {
+        .tp = DEV_TYPE_BT, .uddd = 0x12, .id = "b1", .pk = "p", .ver = "1"};
     request.uuid = "u", request.mesh_mac = "m", request.mesh_key = "k";
     request.ble_ext = {.srand = "r", .beacon_ext = "e", .pre_actived = 1, .pub_addr = 0xc0};
     for (const uint8_t sub_tp : {SUBDEV_BT_MESH, SUBDEV_BT_BEACON_2}) {
@@ -61,11 +62,12 @@ TEST_F(Subdev, ABluetoothDeviceJoinsWithItsOptions) {
         R"("isOnline":true,"deviceKey":"k","options":"{\"otaChannel\":1,\"isPreActived\":1,)";
     EXPECT_THAT(
         take_requests(API),
-        ElementsAre(head + R"("type":"sig",)" + middle +
-                        R"(\"meshCategory\":\"0012\",\"serviceLayerData\":{\"pubAddress\":\"00c0\"}}"})",
-                    head + R"("type":"beacon",)" + middle +
-                        R"(\"srand\":\"r\",\"beaconVer\":\"2\",\"beaconExt\":\"e\",)"
-                        R"(\"meshCategory\":\"0012\"}"})"));
+        ElementsAre(
+            head + R"("type":"sig",)" + middle +
+                R"(\"meshCategory\":\"0012\",\"serviceLayerData\":{\"pubAddress\":\"00c0\"}}"})",
+            head + R"("type":"beacon",)" + middle +
+                R"(\"srand\":\"r\",\"beaconVer\":\"2\",\"beaconExt\":\"e\",)"
+                R"(\"meshCategory\":\"0012\"}"})"));
     EXPECT_EQ(rori_iot_get_dev_if("b1")->bc_addr, 0x1f02);
     EXPECT_EQ(rori_iot_get_dev_if("b1")->sm_dev_key, "k");
 
@@ -142,7 +144,8 @@ TEST_F(Subdev, RefusesBadRequestsAndNewDevicesWhenFull) {
 
 TEST_F(Subdev, ALateAnswerIsDropped) {
     go_online();
-    for (const ANSWER_S& late : {ANSWER_S{bind_answer("late", ONE_DP)}, {"", OPRT_API_SUB_NODE}, {"{}"}}) {
+    for (const ANSWER_S& late :
+         {ANSWER_S{bind_answer("late", ONE_DP)}, {"", OPRT_API_SUB_NODE}, {"{}"}}) {
         world.answers[API_BIND] = [&](const cJSON* body) -> ANSWER_S {
             const std::string pk = json_string(body, "productKey");
             if (pk == "second") return {bind_answer("s1", ONE_DP)};
@@ -195,7 +198,9 @@ TEST_F(Subdev, ADeviceLeavesOnlyWhenTheCloudHasLetItGo) {
 TEST_F(Subdev, AnInstallerTakesTheCloudsPlace) {
     world.net = NET_OFFLINE;
     add_device("d1");
-    const auto work = [](const char* name) { return [name] { return note(name), SUBDEV_DELAY(); }; };
+    const auto work = [](const char* name) {
+        return [name] { return note(name), SUBDEV_DELAY(); };
+    };
     const auto unbind = [](std::string_view) { return note("engr unbind"), 0; };
     ASSERT_EQ(subdev_bind_reg_engr_cb({work("engr bind"), unbind, work("engr versions")}), 0);
     EXPECT_EQ(ask_bind("d2") + rori_iot_gw_subdev_update_versions("d1", "2", {}, false), 0);

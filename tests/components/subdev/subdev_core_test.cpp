@@ -55,7 +55,8 @@ TEST_F(Subdev, AChangeIsStoredBeforeItShows) {
     EXPECT_EQ(node->dev_if()->uddd, 0U);
 
     EXPECT_EQ(gw_subdev_set_uddd_uddd2("d1", 7, 8), 0);
-    EXPECT_EQ(subdev_core_sto_if_update("d1", [](DEV_IF_S& dev) { dev.id = "d2", dev.bind = false; }), 0);
+    EXPECT_EQ(
+        subdev_core_sto_if_update("d1", [](DEV_IF_S& dev) { dev.id = "d2", dev.bind = false; }), 0);
     const DEV_IF_S stored = stored_records().at("d1");
     EXPECT_TRUE(stored.bind && stored.uddd == 7 && stored.uddd2 == 8);
     EXPECT_EQ(before->uddd, 0U);

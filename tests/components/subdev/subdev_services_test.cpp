@@ -47,16 +47,20 @@ TEST(NotifyHandle, EndsEachWaitOnce) {
 }
 
 TEST_F(Subdev, TheDataCacheKeepsOrderAndLimits) {
-    const auto open = [](const char* id) { gw_subdev_data_cache_set_stat(3, id, SUBDEV_CACHE_OPEN); };
+    const auto open = [](const char* id) {
+        gw_subdev_data_cache_set_stat(3, id, SUBDEV_CACHE_OPEN);
+    };
     const auto add = [](const char* id, int data) {
         return gw_subdev_data_cache_add(3, id, bytes_of("k"), data);
     };
     ASSERT_EQ(gw_subdev_data_cache_init(), 0);
     std::vector<int64_t> times_ms;
-    gw_subdev_data_cache_reg_cb(3, {2, 3, 300}, [&](std::string_view id, auto key, auto& data, int64_t) {
-        times_ms.push_back(plat_now_ms());
-        note(std::string(id.substr(21)) + std::string(text_of(key)) + std::to_string(std::any_cast<int>(data)));
-    });
+    gw_subdev_data_cache_reg_cb(3, {2, 3, 300},
+                                [&](std::string_view id, auto key, auto& data, int64_t) {
+                                    times_ms.push_back(plat_now_ms());
+                                    note(std::string(id.substr(21)) + std::string(text_of(key)) +
+                                         std::to_string(std::any_cast<int>(data)));
+                                });
     const char *a = "012345678901234567890a", *b = "012345678901234567890b", *c = "c";
     EXPECT_EQ(add(a, 1), OPRT_COM_ERROR);
     for (const char* id : {a, b, c}) open(id);
@@ -69,10 +73,12 @@ TEST_F(Subdev, TheDataCacheKeepsOrderAndLimits) {
     gw_subdev_data_cache_set_stat(3, a, SUBDEV_CACHE_DELIVER);
     EXPECT_EQ(add(b, 9), 0);
     TEXTS delivered;
-    ASSERT_TRUE(clock_pass_until([&] {
-        std::ranges::move(take_notes(), std::back_inserter(delivered));
-        return delivered.size() == 3;
-    }, 10));
+    ASSERT_TRUE(clock_pass_until(
+        [&] {
+            std::ranges::move(take_notes(), std::back_inserter(delivered));
+            return delivered.size() == 3;
+        },
+        10));
     EXPECT_THAT(delivered, ElementsAre("ak1", "ak2", "ak3"));
     EXPECT_GE(times_ms[2] - times_ms[0], 200);
 
@@ -109,7 +115,9 @@ TEST_F(Subdev, MetasAndDebugTextsAreEscaped) {
     EXPECT_THAT(take_requests("rori.device.meta.sub.save"),
                 ElementsAre(body, body, testing::HasSubstr(R"(\"a\\\"b\")")));
 
-    const auto upload = [](const cJSON* data) { return gw_debug_log_upload(json_string(data, "text")); };
+    const auto upload = [](const cJSON* data) {
+        return gw_debug_log_upload(json_string(data, "text"));
+    };
     const auto ask = [](const std::string& name, const std::string& text) {
         return deliver_request(R"({"reqType":"gwDebugLog","data":{"logType":")" + name +
                                R"(","text":)" + json_quoted(text) + "}}");

@@ -28,7 +28,8 @@ void cut_everywhere(void (*start)(const std::string&), const STEP& prepare, cons
     for (int nth = 1; !finished && !testing::Test::HasFailure(); ++nth) {
         SCOPED_TRACE("cut at change " + std::to_string(nth));
         const TempDir dir;
-        std::filesystem::copy(prepared.path(), dir.path(), std::filesystem::copy_options::recursive);
+        std::filesystem::copy(prepared.path(), dir.path(),
+                              std::filesystem::copy_options::recursive);
         finished = one_life([&] {
             start(dir.path());
             store_fault_set(nth, STORE_FAULT_E::exit);
@@ -57,7 +58,8 @@ void put_description(const std::string& cad_version, const std::string& schema_i
 }  // namespace
 
 TEST_F(Subdev, ARecordKeepsItsBytes) {
-    ASSERT_EQ(rori_iot_gw_bind_dev_attr(3, 0x80010100, 0, "a001000000000001", "lamp0001", "1.0.3"), 0);
+    ASSERT_EQ(rori_iot_gw_bind_dev_attr(3, 0x80010100, 0, "a001000000000001", "lamp0001", "1.0.3"),
+              0);
     answer(API_BIND, {bind_answer("schema0001", ONE_DP)});
     go_online();
 
@@ -127,7 +129,8 @@ TEST(SubdevStore, LoadingSkipsWhatIsDamagedAndWritesNothing) {
 TEST(SubdevStore, TheGatewaysSchemaComesBackFromTheTable) {
     const TempDir dir;
     open_stores(dir.path());
-    for (const auto& [id, record] : {std::pair("plain", "1.2"), {"object", R"({"version":"1.2"})"}}) {
+    for (const auto& [id, record] :
+         {std::pair("plain", "1.2"), {"object", R"({"version":"1.2"})"}}) {
         put_description("1.0.5", id);
         ASSERT_EQ(subdev_sto_schema_write(id, ONE_DP), 0);
         ASSERT_EQ(subdev_sto_schema_ver_write(id, record), 0);
@@ -172,13 +175,15 @@ TEST(SubdevPowerCut, InASchemaUpgrade) {
         bool got_new = false;
         EXPECT_EQ(world.schema_get(got_new), 0);
     };
-    cut_everywhere(boot, [] { add_device("d1"); }, act, [](bool finished) {
-        const bool moved = rori_iot_get_dev_if("d1")->s_id == "s2";
-        EXPECT_EQ(dp_count("d1"), moved ? 2U : 1U);
-        std::string version;
-        const bool has_version = subdev_sto_schema_ver_read("s2", version) == 0;
-        EXPECT_TRUE(!finished || (moved && has_version));
-    });
+    cut_everywhere(
+        boot, [] { add_device("d1"); }, act,
+        [](bool finished) {
+            const bool moved = rori_iot_get_dev_if("d1")->s_id == "s2";
+            EXPECT_EQ(dp_count("d1"), moved ? 2U : 1U);
+            std::string version;
+            const bool has_version = subdev_sto_schema_ver_read("s2", version) == 0;
+            EXPECT_TRUE(!finished || (moved && has_version));
+        });
 }
 
 namespace {
@@ -217,8 +222,8 @@ void expect_migrated(bool) {
 }  // namespace
 
 TEST(SubdevPowerCut, InTheMigrations) {
-    cut_everywhere(open_stores, put_old_layouts, [] { EXPECT_EQ(subdev_sto_init(), 0); },
-                   expect_migrated);
+    cut_everywhere(
+        open_stores, put_old_layouts, [] { EXPECT_EQ(subdev_sto_init(), 0); }, expect_migrated);
 }
 
 TEST(SubdevStore, AMigrationThatCannotWriteKeepsTheOldLayout) {
@@ -240,7 +245,9 @@ TEST(SubdevPowerCut, InTheRecodeOfTypes) {
         put_description("1.0.2");
         for (const uint8_t tp : {1, 2, 5, 7})
             ASSERT_EQ(subdev_sto_if_write({.id = "d" + std::to_string(tp), .tp = tp}), 0);
-        ASSERT_EQ(subdev_sto_if_write({.id = "parts", .tp = 2, .attr_num = 5, .attr = {{{5, "1", ""}}}}), 0);
+        ASSERT_EQ(
+            subdev_sto_if_write({.id = "parts", .tp = 2, .attr_num = 5, .attr = {{{5, "1", ""}}}}),
+            0);
     };
     const auto recode = [] { EXPECT_EQ(subdev_sto_old_type_upgrade(), 0); };
     cut_everywhere(open_stores, prepare, recode, [&](bool) {

@@ -35,9 +35,12 @@ void add_manager(uint8_t index, uint8_t tp) {
             dev.s_id = json_string(entry, "schemaId");
         });
     };
-    cbs.cache_del_cb = [=](std::string_view id) { return note(name(" del ") + std::string(id)), 0; };
+    cbs.cache_del_cb = [=](std::string_view id) {
+        return note(name(" del ") + std::string(id)), 0;
+    };
     cbs.topo_notify_cb = [=](std::string_view id, int reset, uint8_t kind) {
-        return note(name(" notify ") + std::string(id) + ' ' + std::to_string(reset * 10 + kind)), 0;
+        return note(name(" notify ") + std::string(id) + ' ' + std::to_string(reset * 10 + kind)),
+               0;
     };
     cbs.group_sync_cb = [=] { return note(name(" groups")), 0; };
     ASSERT_EQ(subdev_com_topo_reg_mgr_cbs(index, cbs), 0);
@@ -172,23 +175,27 @@ TEST_F(Subdev, EachWorkerTakesOnlyItsOwnNodes) {
                          entry("d2", R"(,"attribute":-1)") + ']'});
     ASSERT_EQ(subdev_limit_set_max(3), 1);
     ASSERT_EQ(ask_bind("joins"), 0);
-    EXPECT_EQ(deliver(33, R"({"type":"add","data":{"nodeIds":["d2",5,"d1","x","y"],"bizExt":"e"}})"), 0);
+    EXPECT_EQ(
+        deliver(33, R"({"type":"add","data":{"nodeIds":["d2",5,"d1","x","y"],"bizExt":"e"}})"), 0);
     pass(6000);
 
     EXPECT_THAT(take_requests(API_BIND), testing::Each(HasSubstr("joins")));
     const std::string only_d2 = R"({"nodes":"[\"d2\"]","ignoreSchema":false})";
-    EXPECT_THAT(take_requests(API_DETAILS),
-                ElementsAre(R"({"nodes":"[\"d1\",\"d2\"]","ignoreSchema":false})", only_d2, only_d2));
+    EXPECT_THAT(
+        take_requests(API_DETAILS),
+        ElementsAre(R"({"nodes":"[\"d1\",\"d2\"]","ignoreSchema":false})", only_d2, only_d2));
     EXPECT_THAT(ids_of(SUBDEV_NOT_BOUND), ElementsAre("joins"));
     EXPECT_EQ(dp_count("d1"), 2U);
-    EXPECT_THAT(take_requests("rori.device.sub.add.result"), ElementsAre(R"({"failNodes":["y","x"]})"));
+    EXPECT_THAT(take_requests("rori.device.sub.add.result"),
+                ElementsAre(R"({"failNodes":["y","x"]})"));
     EXPECT_THAT(take_notes("topo"), ElementsAre("topo 2 ext d2 e", "topo 2 ext d1 e",
                                                 "topo 2 notify d1 2", "topo 2 groups"));
 
     ASSERT_EQ(subdev_limit_set_max(2), 1);
     EXPECT_EQ(deliver(33, R"({"type":"add","data":{"nodeIds":["d1"]}})"), 0);
     EXPECT_EQ(deliver(33, R"({"type":"del","data":{"nodeIds":["D1","nobody"]}})"), 0);
-    EXPECT_THAT(take_notes("topo"), ElementsAre("topo 2 notify d1 2", "topo 2 del d1", "topo 2 groups"));
+    EXPECT_THAT(take_notes("topo"),
+                ElementsAre("topo 2 notify d1 2", "topo 2 del d1", "topo 2 groups"));
     EXPECT_THAT(ids_of(SUBDEV_BOUND), IsEmpty());
 }
 
@@ -208,7 +215,8 @@ TEST_F(Subdev, MatterDevicesComeTenAtATime) {
     answer("rori.device.schema.get", {json_quoted(TWO_DPS)});
     TEXTS ids;
     for (int i = 0; i < 12; ++i) ids.push_back("m" + std::to_string(i));
-    deliver(33, R"({"type":"add","auto":2,"data":{"nodeIds":)" + json_text(json_array_of(ids)) + "}}");
+    deliver(33,
+            R"({"type":"add","auto":2,"data":{"nodeIds":)" + json_text(json_array_of(ids)) + "}}");
     pass(2000);
 
     EXPECT_THAT(asked, ElementsAre(10, 2));
@@ -243,7 +251,8 @@ TEST_F(Subdev, OnlyAnotherSchemaRestartsTheGateway) {
         size_t requests;
         const char* stored;
     } cases[] = {
-        {"first check", bind_answer("s1", std::string(" ") + ONE_DP, R"(,"version":"1")"), false, 1, ONE_DP},
+        {"first check", bind_answer("s1", std::string(" ") + ONE_DP, R"(,"version":"1")"), false, 1,
+         ONE_DP},
         {"known version", bind_answer("s1", TWO_DPS, R"(,"version":"1")"), false, 2, ONE_DP},
         {"empty", bind_answer("s1", "[]", R"(,"version":"2")"), false, 2, ONE_DP},
         {"bad", bind_answer("s1", BAD_SCHEMA, R"(,"version":"2")"), false, 2, ONE_DP},
@@ -282,7 +291,8 @@ TEST_F(Subdev, ASingleUpgradeRenewsTheWholeProduct) {
         EXPECT_EQ(dp_count("d1") + dp_count("d2"), 4U);
         return ANSWER_S{"", json_text(body).find("d1") == std::string::npos ? 0 : OPRT_COM_ERROR};
     };
-    for (std::string id : {"d1", "nobody", "d2"}) ASSERT_EQ(ty_publish_event("schema.ug.cid", id.data()), 0);
+    for (std::string id : {"d1", "nobody", "d2"})
+        ASSERT_EQ(ty_publish_event("schema.ug.cid", id.data()), 0);
 
     TEXTS notes;
     ASSERT_TRUE(eventually([&] { return !(notes = take_notes()).empty(); }));

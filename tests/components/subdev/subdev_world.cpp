@@ -58,7 +58,9 @@ GW_SUBDEV_MGR_CBS_S managers() {
     };
     cbs.dev_del = [=](std::string_view id, int kind) { noted("del", known(id), kind); };
     cbs.dev_bind_ifm = [=](std::string_view id, int ret) { return noted("bound", known(id), ret); };
-    cbs.dev_wakeup = [](std::string_view id, uint32_t time_s) { return noted("wakeup", id, time_s); };
+    cbs.dev_wakeup = [](std::string_view id, uint32_t time_s) {
+        return noted("wakeup", id, time_s);
+    };
     cbs.cloud_notice = [](std::string_view json) { return noted("notice", json); };
     return cbs;
 }
@@ -96,7 +98,8 @@ void answer(const std::string& api, const ANSWER_S& always) {
 
 std::string bind_answer(const std::string& schema_id, const std::string& schema,
                         const std::string& more_members) {
-    return R"({"schemaId":")" + schema_id + R"(","schema":)" + json_quoted(schema) + more_members + '}';
+    return R"({"schemaId":")" + schema_id + R"(","schema":)" + json_quoted(schema) + more_members +
+           '}';
 }
 
 int deliver(uint32_t protocol, const std::string& message) {
@@ -195,7 +198,8 @@ TEXTS ids_of(SUBDEV_STATE_E state) {
 
 std::map<std::string, DEV_IF_S> stored_records() {
     std::map<std::string, DEV_IF_S> records;
-    EXPECT_EQ(subdev_sto_if_read_all([&](const DEV_IF_S& dev) { return records[dev.id] = dev, 0; }), 0);
+    EXPECT_EQ(subdev_sto_if_read_all([&](const DEV_IF_S& dev) { return records[dev.id] = dev, 0; }),
+              0);
     return records;
 }
 

@@ -6,6 +6,7 @@
 
 #include "components/storage/store_test.h"
 #include "components/svc_devos/devos_world.h"
+#include "runtime/event_bus.h"
 #include "runtime/uni_time.h"
 #include "storage/rori_ws_db.h"
 
@@ -119,6 +120,27 @@ void expect_return_to_home(const std::string& folder, const DEVOS_INIT_PARAM_S& 
         EXPECT_EQ(get_gw_dev_id(), "id1");
         for (const std::string& told : take_notes()) EXPECT_NE(told.substr(0, 3), "api");
     });
+}
+
+TEST(DevOs, StoresANewDataVersionOnlyAfterTheOthersHaveFollowed) {
+    const TempDir dir;
+    in_process([&] {
+        bind_to_home(dir.path());
+        GW_DI di = stored_di();
+        di.cadv = "1.0.2";
+        ASSERT_EQ(wd_gw_desc_if_write(di), 0);
+    });
+    for (const int result : {-1, 0})
+        in_process([&] {
+            std::string seen;
+            (void)ty_subscribe_event("cad.update", "test", [&](void*) {
+                seen = stored_di().cadv;
+                return result;
+            });
+            boot(dir.path());
+            EXPECT_EQ(seen, "1.0.2");
+            EXPECT_EQ(stored_di().cadv, result == 0 ? "1.0.5" : "1.0.2");
+        });
 }
 
 // With the cloud away at first, so that a home that has to be restored survives

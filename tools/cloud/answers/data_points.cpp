@@ -36,7 +36,8 @@ std::string asked_schema(const CLOUD_HOME_S& home, const CLOUD_CALL_S& call) {
 
 CLOUD_ANSWER_S on_schema(CLOUD_HOME_S& home, CLOUD_GATEWAY_S&, const CLOUD_CALL_S& call) {
     const std::string schema = asked_schema(home, call);
-    return schema.empty() ? cloud_failure("SCHEMA_NOT_EXIST") : CLOUD_ANSWER_S{json_quoted(schema), ""};
+    return schema.empty() ? cloud_failure("SCHEMA_NOT_EXIST")
+                          : CLOUD_ANSWER_S{json_quoted(schema), ""};
 }
 
 CLOUD_ANSWER_S on_newest(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S& call) {

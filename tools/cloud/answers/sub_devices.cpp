@@ -44,7 +44,8 @@ CLOUD_ANSWER_S on_bind(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CALL
 
     CLOUD_DEVICE_S& device = home.devices[id];
     if (device.pid != pid)
-        device = {.gw = {}, .name = free_name(home, pid), .pid = pid, .schema_id = cloud_schema_id(pid)};
+        device = {
+            .gw = {}, .name = free_name(home, pid), .pid = pid, .schema_id = cloud_schema_id(pid)};
     device.gw = gw.dev_id;
     device.type = json_int(call.body, "type");
     device.online = true;
@@ -76,7 +77,8 @@ CLOUD_ANSWER_S on_list(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CALL
 
 CLOUD_ANSWER_S on_details(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S& call) {
     const JSON_PTR entries(cJSON_CreateArray());
-    for (const std::string& id : json_strings(json_parse_whole(json_string(call.body, "nodes")).get())) {
+    for (const std::string& id :
+         json_strings(json_parse_whole(json_string(call.body, "nodes")).get())) {
         const CLOUD_DEVICE_S* device = find(home, gw, id);
         if (!device) continue;
         JSON_PTR entry = describe(id, *device);
@@ -90,7 +92,8 @@ CLOUD_ANSWER_S on_details(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_C
 
 void on_online(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const cJSON* data) {
     for (const bool online : {true, false})
-        for (const auto& id : json_strings(cJSON_GetObjectItem(data, online ? "online" : "offline")))
+        for (const auto& id :
+             json_strings(cJSON_GetObjectItem(data, online ? "online" : "offline")))
             if (CLOUD_DEVICE_S* device = find(home, gw, id)) device->online = online;
 }
 
