@@ -112,7 +112,7 @@ void tick() {
     STATE_S& st = state();
     if (st.stopped) {  // here, where the socket is at home
         close_socket(st);
-        (void)sys_delete_timer(st.timer);
+        (void)sys_stop_timer(st.timer);
         return;
     }
     lan_svc_wake();
@@ -133,9 +133,11 @@ void tick_now() {
 }  // namespace
 
 int lan_broadcast_start(uint32_t period_s) {
-    TIMER_ID timer = 0;
-    if (const int ret = sys_add_timer(tick, timer); ret != OPRT_OK) return ret;
-    state().timer = timer;
+    STATE_S& st = state();
+    TIMER_ID timer = st.timer;  // a start that has failed leaves one
+    if (const int ret = timer ? OPRT_OK : sys_add_timer(tick, timer); ret != OPRT_OK) return ret;
+    st.timer = timer;
+    st.stopped = false;
     const int ret = sys_start_timer(timer, uint64_t{period_s} * 1000, TIMER_CYCLE);
     tick_now();
     return ret;

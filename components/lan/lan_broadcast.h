@@ -16,7 +16,7 @@
 constexpr uint16_t LAN_BROADCAST_PORT = 6667;
 
 int lan_broadcast_start(uint32_t period_s);
-void lan_broadcast_stop();  // for good
+void lan_broadcast_stop();
 void lan_broadcast_anew();  // the link has changed: at once, from a new socket
 
 // Members of other modules, which stand behind "version". Case does not count in

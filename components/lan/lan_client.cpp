@@ -178,7 +178,7 @@ void LanClient::on_frame(const std::string& bytes) {
 // --- the negotiation: after the activation its frames come under the local key
 
 void LanClient::on_key_start(std::string_view text) {
-    if (request_key_ != get_gw_cntl()->gw_ai.lckey) return;
+    if (request_key_ != get_gw_cntl()->gw_ai.lckey) return;  // not activated
     if (text.size() < LAN_RAND_SIZE) {
         PR_ERR("len < RAND_LEN, len=%zu", text.size());
         return;

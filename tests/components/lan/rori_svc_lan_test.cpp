@@ -259,6 +259,14 @@ TEST_F(LanService, AnswersRequests) {
     EXPECT_EQ(phone_.set("", 1, "false"), (PHONE_ANSWER_S{1, "device is upgrading..."}));
 }
 
+TEST_F(LanService, AnswersAQueryInOrderWithTheReports) {
+    start_activated();
+    std::unique_lock a_report_is_under_way(get_gw_dev_cntl()->send_mtx);
+    EXPECT_EQ(phone_.request(LAN_TYPE_QUERY, "{}", 100).word, -1);
+    a_report_is_under_way.unlock();
+    EXPECT_NE(phone_.wait_frame(LAN_TYPE_QUERY).word, -1);
+}
+
 TEST_F(LanService, LimitsItsRegistries) {
     const auto handler = [](const std::string&, std::string&) { return 0; };
     for (const uint32_t type : {1, 1, 2, 3, 4, 5, 6, 7, 8, 9})
