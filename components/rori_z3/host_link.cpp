@@ -2,6 +2,7 @@
 
 #include "rori_z3/clusters.h"
 #include "rori_z3/command/endpoints.h"
+#include "rori_z3/ids.h"
 #include "rori_z3/needs.h"
 #include "rori_z3/network/start.h"
 #include "runtime/tal_os.h"
@@ -14,7 +15,6 @@ namespace {
 constexpr uint32_t PAUSE_MS = 100;
 constexpr uint32_t BLOCK_PAUSE_MS = 20;
 constexpr uint32_t FLOOD_PAUSE_MS = 180;  // more, for a frame that every router repeats
-constexpr size_t ONE_FRAME_BYTES = 66;
 
 int send_to(uint16_t port, const TY_Z3_MSG_S& msg) {
     if (host_channel_send(port, msg) == 0) return 0;
@@ -33,9 +33,7 @@ int send_frame(const TY_APS_FRAME_S& frame) {
     if (interval_ms > 0) msg.delay = uint32_t(interval_ms);
     const int ret = rori_z3_MsgSendTo(msg);
 
-    const bool floods =
-        frame.broadcast || frame.sendMode == Z3_SEND_GROUP || frame.sendMode == Z3_SEND_BROADCAST;
-    if (floods && interval_ms <= 0) tal_system_sleep(FLOOD_PAUSE_MS);
+    if (rori_z3_frame_floods(frame) && interval_ms <= 0) tal_system_sleep(FLOOD_PAUSE_MS);
     return ret;
 }
 
@@ -61,7 +59,7 @@ int rori_z3_send_zcl(const TY_APS_FRAME_S& frame) {
         PR_WARN("zigbee host is not connected, frame dropped");
         return OPRT_COM_ERROR;
     }
-    if (frame.data.size() <= ONE_FRAME_BYTES) return send_frame(frame);
+    if (frame.data.size() <= Z3_ONE_FRAME_BYTES) return send_frame(frame);
 
     const std::string id = zb_eui64_text(frame.eui64);
     const DEV_IF_PTR dev = rori_iot_get_dev_if(id);
@@ -87,8 +85,10 @@ int rori_z3_grp_ctrl_send(uint8_t dpid, TY_APS_FRAME_S& frame) {
     PR_DEBUG("index_cnt:%zu", indexes.size());
     int ret = 0;
     for (const int index : indexes) {
+        const std::optional<uint16_t> group = rori_z3_group_id_add(frame.groupId, index);
+        if (!group) return OPRT_INVALID_PARM;
         TY_APS_FRAME_S to_group = frame;
-        to_group.groupId = uint16_t(frame.groupId + index);
+        to_group.groupId = *group;
         PR_DEBUG("control grp id is %d index:%d  ...", to_group.groupId, index);
         ret = rori_z3_send_zcl(to_group);
     }
@@ -101,12 +101,17 @@ int rori_z3_host_counter_print() {
 
 TY_APS_FRAME_S rori_z3_frame_to(const EUI64& eui64, uint16_t cluster, uint8_t cmd_type,
                                 uint8_t cmd_id, std::vector<uint8_t> data) {
-    return {.eui64 = eui64,
-            .profileId = Z3_PROFILE_HA,
-            .clusterId = cluster,
-            .srcEp = 1,
-            .dstEp = 1,
-            .cmdType = cmd_type,
-            .cmdId = cmd_id,
-            .data = std::move(data)};
+    return rori_z3_frame_like({.eui64 = eui64, .profileId = Z3_PROFILE_HA}, cluster, cmd_type,
+                              cmd_id, std::move(data));
+}
+
+TY_APS_FRAME_S rori_z3_frame_like(const TY_APS_FRAME_S& to, uint16_t cluster, uint8_t cmd_type,
+                                  uint8_t cmd_id, std::vector<uint8_t> data) {
+    TY_APS_FRAME_S frame = to;
+    frame.clusterId = cluster;
+    frame.srcEp = frame.dstEp = 1;
+    frame.cmdType = cmd_type;
+    frame.cmdId = cmd_id;
+    frame.data = std::move(data);
+    return frame;
 }

@@ -27,7 +27,7 @@ int rori_z3_MsgSendToDbg(const TY_Z3_MSG_S& msg);  // to a diagnostic program; n
 int rori_z3_send_zcl(const TY_APS_FRAME_S& frame);
 
 // Sets `dstEp` to the endpoint of the DP and sends; a group frame goes to the
-// group of that endpoint.
+// group of that endpoint. -2: its id would be above 65535.
 int rori_z3_grp_ctrl_send(uint8_t dpid, TY_APS_FRAME_S& frame);
 
 int rori_z3_host_counter_print();  // the host logs the radio's counters
@@ -35,3 +35,13 @@ int rori_z3_host_counter_print();  // the host logs the radio's counters
 // A frame of the Home Automation profile between the endpoints 1.
 TY_APS_FRAME_S rori_z3_frame_to(const EUI64& eui64, uint16_t cluster, uint8_t cmd_type,
                                 uint8_t cmd_id, std::vector<uint8_t> data = {});
+// The same with the address, the profile and the flags of `to`.
+TY_APS_FRAME_S rori_z3_frame_like(const TY_APS_FRAME_S& to, uint16_t cluster, uint8_t cmd_type,
+                                  uint8_t cmd_id, std::vector<uint8_t> data = {});
+
+constexpr size_t Z3_ONE_FRAME_BYTES = 66;  // a longer payload counts as long
+
+inline bool rori_z3_frame_floods(const TY_APS_FRAME_S& frame) {  // to a group, or to all
+    return frame.broadcast || frame.sendMode == Z3_SEND_GROUP ||
+           frame.sendMode == Z3_SEND_BROADCAST;
+}

@@ -19,6 +19,7 @@
 #include "gw_cntl/dp_types.h"
 #include "tal_zigbee_host_slabs/host_message.h"
 
+struct Z3_CMD_S;
 struct ZIGBEE_WEATHER_RESULT_S;
 
 // --- the Zigbee service
@@ -51,6 +52,9 @@ int rori_zigbee_lc_dev_online_notify(std::string_view dev_id, std::string_view v
 int rori_zigbee_lc_dev_upgrade_status_notify(std::string_view dev_id, int status);
 int rori_zigbee_lc_dev_upgrade_progress_notify(std::string_view dev_id, uint32_t size,
                                                uint32_t offset);
+int rori_zigbee_lc_dp_obj_report(std::string_view dev_id, std::span<const OBJ_DP_S> dps);
+int rori_zigbee_lc_dp_raw_report(std::string_view dev_id, uint8_t dpid,
+                                 std::span<const uint8_t> data);
 
 // --- user devices: those that the application drives itself; also on "ty_z3_msg"
 
@@ -60,6 +64,7 @@ int rori_z3_user_dev_match(std::string_view manu_name, std::string_view model);
 int rori_z3_user_dev_find(std::string_view dev_id);
 int rori_z3_user_dev_join(const TY_Z3_DEV_IF_S& dev);
 int rori_z3_user_dev_leave(std::string_view dev_id);
+int rori_z3_user_dev_del(std::string_view dev_id);  // without telling the application
 int rori_z3_user_dev_report(const TY_APS_FRAME_S& frame);
 int rori_z3_user_dev_notify();  // the device layer is up
 int rori_z3_user_dev_upgrade_end(std::string_view dev_id, int status, uint8_t version);
@@ -69,7 +74,15 @@ int rori_z3_user_dev_upgrade_end(std::string_view dev_id, int status, uint8_t ve
 // "ty_z3_msg". `key` is maker and model, joined by '_'.
 int rori_z3_lua_dev_register(std::string_view dev_id, std::string_view key, uint8_t endpoint);
 int rori_z3_lua_dev_config(std::string_view dev_id);
-int rori_z3_lua_data_report(TY_APS_FRAME_S& frame);  // 0: a script has taken it
+int rori_z3_lua_dev_del(std::string_view dev_id);
+
+// 0: a script has taken it, or has answered.
+int rori_z3_lua_data_report(TY_APS_FRAME_S& frame);
+int rori_z3_lua_data_down(std::string_view dev_id, const Z3_CMD_S& cmd);
+int rori_z3_lua_get_dp_ep(std::string_view dev_id, uint8_t dpid, uint8_t& endpoint);
+int rori_z3_lua_get_hb_ep(std::string_view dev_id, uint8_t& endpoint);
+int rori_z3_lua_get_grp_eps(std::string_view dev_id, std::vector<uint8_t>& endpoints);
+int rori_z3_lua_get_grp_index(std::string_view dev_id, uint8_t endpoint, std::vector<int>& indexes);
 
 // Finds the product key of another maker's device, and may ask the cloud for it.
 using Z3_PID_OPERATURE_CB =
@@ -87,6 +100,10 @@ int gw_zigbee_bridge_bind_trans_file(const TY_Z3_DEV_IF_S& dev);  // may ask the
 // OPRT_RELIABLE_PASS: not its command; `frame.data` is then what is left to decode.
 constexpr int OPRT_RELIABLE_PASS = -2001;
 int rori_reliable_cmd_process(const DEV_IF_S& dev, TY_APS_FRAME_S& frame);
+// `records` are bare: it adds the sequence number.
+int rori_reliable_dp_data_down(uint32_t uddd, std::span<const uint8_t> records,
+                               const TY_APS_FRAME_S& to);
+uint16_t rori_encrypt_get_seq();
 
 int rori_reliable_mcu_ver_query(std::string_view dev_id);
 int rori_reliable_mcu_ver_check(const EUI64& eui64);
@@ -105,6 +122,9 @@ int rori_reliable_trd_get_dev_id(std::string_view parent_id, std::span<const uin
                                  std::string& child_id, size_t& head_len);
 int rori_reliable_trd_send_rsp(std::string_view parent_id, const TRD_DEV_HEAD_S& head);
 int rori_reliable_trd_clean_list(std::string_view parent_id);
+int rori_reliable_trd_dp_down(std::string_view child_id, std::span<const uint8_t> records);
+int rori_reliable_trd_dev_del_match(std::string_view child_id);
+int rori_reliable_trd_father_check(std::string_view child_id);
 
 // Each hook may be empty.
 struct RELIABLE_TRD_OPS_S {
@@ -112,6 +132,8 @@ struct RELIABLE_TRD_OPS_S {
     std::function<void(std::string_view dev_id)> heard;
     std::function<void(std::string_view dev_id)> upgrade_progress;
     std::function<void()> tick;  // each second of the status queries after the start
+    std::function<void(std::string_view dev_id, std::span<const OBJ_DP_S> dps)> obj_report;
+    std::function<void(std::string_view dev_id)> del;
 };
 const RELIABLE_TRD_OPS_S& rori_reliable_trd_get_ops();
 
@@ -132,6 +154,8 @@ int rori_reliable_finger_init();
 void gw_lock_cmd_timer_cb(ENCRYPT_CTX_E ctx);  // every 3 s on "z3_work"
 // Decrypts `frame.data` in its place.
 int gw_encrypt_decode_data(ENCRYPT_CTX_E ctx, std::string_view dev_id, TY_APS_FRAME_S& frame);
+int gw_encrypt_dev_add(ENCRYPT_CTX_E ctx, const DEV_IF_S& dev);
+int rex_gw_encrypt_dev_add(ENCRYPT_CTX_E ctx, std::string_view dev_id);
 int gw_encrypt_dev_del(ENCRYPT_CTX_E ctx, std::string_view dev_id);
 int rex_gw_encrypt_del_dev(ENCRYPT_CTX_E ctx, std::string_view dev_id);
 
@@ -147,6 +171,9 @@ int rori_svc_packet_recv(const TY_APS_FRAME_S& frame);
 
 int rori_z3_dev_info_sto_get(std::string_view dev_id, uint32_t& hb_timeout_s);
 int rori_z3_dev_info_sto_set(std::string_view dev_id, uint32_t hb_timeout_s, bool low_power);
+int rori_z3_dev_info_sto_del(std::string_view dev_id);
+
+int temp_ctrl_send_default(const TY_APS_FRAME_S& to);  // asks a thermostat of subtype 0
 
 // Keeps what a device reports before it is bound. Each slot may be empty.
 struct ZIGBEE_SUBDEV_DP_CACHE_OPS_S {
@@ -170,4 +197,6 @@ void zigbee_weather_result_notify_cb(int result, const ZIGBEE_WEATHER_RESULT_S& 
 int gw_engr_app_ext_reg_handler(std::string_view req_type,
                                 std::function<int(std::string_view json)> handler);
 int dev_replace_is_idle();
+int dev_replace_is_new_dev(std::string_view dev_id);
+int fault_replace_last_stat_set();  // 1 while a replaced gateway is restored
 int fault_replace_backup_timer_start();

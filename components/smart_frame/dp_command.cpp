@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <future>
 #include <mutex>
 #include <vector>
 
@@ -348,6 +349,14 @@ int sf_subdev_cmd_schedule(std::function<void()> work) {
         return made;
     }();
     return tal_workqueue_schedule(*queue, std::move(work));
+}
+
+int sf_subdev_cmd_flush() {
+    const auto reached = std::make_shared<std::promise<void>>();
+    const std::future<void> done = reached->get_future();
+    const int ret = sf_subdev_cmd_schedule([reached] { reached->set_value(); });
+    if (ret == 0) done.wait();
+    return ret;
 }
 
 int sf_handle_dp_query(DP_CMD_TYPE_E source, const cJSON* dev_ids, const cJSON* dpids) {

@@ -30,6 +30,8 @@ int send_gw_dev_cmd(DP_CMD_TYPE_E cmd_from, JSON_PTR cmd);
 
 // Runs `work` on "wq_subdev_cmd", behind the commands that wait there.
 int sf_subdev_cmd_schedule(std::function<void()> work);
+// Returns when those commands have been carried out; never call it on that queue.
+int sf_subdev_cmd_flush();
 
 // Asks devices for their values: `dev_ids` is an array of texts, null for the
 // gateway itself, `dpids` an array of numbers. They answer by reports.

@@ -285,6 +285,7 @@ int publish(const REPORT_S& r) {
         (void)dp_send_publish(*r.dev, r.out);  // the DP sync sends what fails now
         return 0;
     }
+    if (!r.opt.wait) return dp_send_publish(*r.dev, r.out);
     const int ret = rori_hal_semaphore_create_init(r.out->done, 0, 1);
     if (ret == 0) return dp_send_publish(*r.dev, r.out);
     PR_ERR("create seme err: %d", ret);

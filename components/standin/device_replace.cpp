@@ -7,3 +7,9 @@ int dev_replace_is_idle() {
 int fault_replace_backup_timer_start() {
     return OPRT_NOT_SUPPORTED;
 }
+int dev_replace_is_new_dev(std::string_view) {
+    return 0;
+}
+int fault_replace_last_stat_set() {
+    return 0;
+}

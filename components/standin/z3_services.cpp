@@ -35,6 +35,12 @@ int rori_zigbee_lc_dev_upgrade_status_notify(TEXT, int) {
 int rori_zigbee_lc_dev_upgrade_progress_notify(TEXT, uint32_t, uint32_t) {
     return 0;
 }
+int rori_zigbee_lc_dp_obj_report(TEXT, std::span<const OBJ_DP_S>) {
+    return 0;
+}
+int rori_zigbee_lc_dp_raw_report(TEXT, uint8_t, std::span<const uint8_t>) {
+    return 0;
+}
 
 int rori_z3_user_dev_load() {
     return 0;
@@ -53,6 +59,9 @@ int rori_z3_user_dev_join(const TY_Z3_DEV_IF_S&) {
 }
 int rori_z3_user_dev_leave(TEXT) {
     return OPRT_NOT_SUPPORTED;
+}
+int rori_z3_user_dev_del(TEXT) {
+    return 0;
 }
 int rori_z3_user_dev_report(const TY_APS_FRAME_S&) {
     return OPRT_NOT_SUPPORTED;
@@ -73,12 +82,36 @@ int rori_z3_lua_dev_config(TEXT) {
 int rori_z3_lua_data_report(TY_APS_FRAME_S&) {
     return -1;
 }
+int rori_z3_lua_dev_del(TEXT) {
+    return -1;
+}
+int rori_z3_lua_data_down(TEXT, const Z3_CMD_S&) {
+    return -1;
+}
+int rori_z3_lua_get_dp_ep(TEXT, uint8_t, uint8_t&) {
+    return -1;
+}
+int rori_z3_lua_get_hb_ep(TEXT, uint8_t&) {
+    return -1;
+}
+int rori_z3_lua_get_grp_eps(TEXT, std::vector<uint8_t>&) {
+    return -1;
+}
+int rori_z3_lua_get_grp_index(TEXT, uint8_t, std::vector<int>&) {
+    return -1;
+}
 Z3_PID_OPERATURE_CB rori_z3_get_pid_operature() {
     return {};
 }
 
 int rori_reliable_cmd_process(const DEV_IF_S&, TY_APS_FRAME_S&) {
     return OPRT_RELIABLE_PASS;
+}
+int rori_reliable_dp_data_down(uint32_t, std::span<const uint8_t>, const TY_APS_FRAME_S&) {
+    return OPRT_NOT_SUPPORTED;
+}
+uint16_t rori_encrypt_get_seq() {
+    return 1;
 }
 int rori_reliable_mcu_ver_query(TEXT) {
     return 0;
@@ -105,6 +138,15 @@ int rori_reliable_trd_send_rsp(TEXT, const TRD_DEV_HEAD_S&) {
 int rori_reliable_trd_clean_list(TEXT) {
     return 0;
 }
+int rori_reliable_trd_dp_down(TEXT, std::span<const uint8_t>) {
+    return OPRT_NOT_SUPPORTED;
+}
+int rori_reliable_trd_dev_del_match(TEXT) {
+    return OPRT_NOT_SUPPORTED;
+}
+int rori_reliable_trd_father_check(TEXT) {
+    return 0;
+}
 const RELIABLE_TRD_OPS_S& rori_reliable_trd_get_ops() {
     static const auto* none = new RELIABLE_TRD_OPS_S;
     return *none;
@@ -122,6 +164,12 @@ int rori_reliable_finger_init() {
 void gw_lock_cmd_timer_cb(ENCRYPT_CTX_E) {}
 int gw_encrypt_decode_data(ENCRYPT_CTX_E, TEXT, TY_APS_FRAME_S&) {
     return OPRT_NOT_FOUND;
+}
+int gw_encrypt_dev_add(ENCRYPT_CTX_E, const DEV_IF_S&) {
+    return OPRT_NOT_SUPPORTED;
+}
+int rex_gw_encrypt_dev_add(ENCRYPT_CTX_E, TEXT) {
+    return OPRT_NOT_SUPPORTED;
 }
 int gw_encrypt_dev_del(ENCRYPT_CTX_E, TEXT) {
     return 0;
@@ -149,6 +197,12 @@ int rori_z3_dev_info_sto_get(TEXT, uint32_t&) {
     return OPRT_NOT_FOUND;
 }
 int rori_z3_dev_info_sto_set(TEXT, uint32_t, bool) {
+    return OPRT_NOT_SUPPORTED;
+}
+int rori_z3_dev_info_sto_del(TEXT) {
+    return 0;
+}
+int temp_ctrl_send_default(const TY_APS_FRAME_S&) {
     return OPRT_NOT_SUPPORTED;
 }
 

@@ -1,13 +1,38 @@
-// Where a command to a Zigbee device comes in.
+// Where a command to a Zigbee device comes in, and who turns it into frames.
+//
+//   a device script          if it wants the command
+//   private/send.h           devices of the private protocol, but for scene panels
+//   private/send.h           the DPs 81 to 199 of a standard-reliable device
+//   encoders/                all else, by profile kind and category
+//
+// Runs in the caller's thread, as a rule "wq_subdev_cmd", and sleeps after each
+// frame. Results: 0; -1 no such device, or a DP was refused or not sent; -2 a bad
+// group id, or too long; -4 not for this kind of device.
 #pragma once
 
+#include <cstdint>
+#include <string>
 #include <string_view>
 
 #include "gw_cntl/dp_types.h"
+#include "tal_zigbee_host_slabs/host_message.h"
 
 struct Z3_CMD_S {  // exactly one is set; valid for the call
     const DP_OBJ_CMD_S* obj = nullptr;
     const DP_RAW_CMD_S* raw = nullptr;
+
+    DTT_TYPE_E dtt_tp() const { return obj ? obj->dtt_tp : raw->dtt_tp; }
+    bool is_scene() const { return dtt_tp() == DTT_SCT_SCENE; }
+    const std::string& cid() const { return obj ? obj->cid : raw->cid; }
+    const std::string& mb_id() const { return obj ? obj->mb_id : raw->mb_id; }
 };
 
+// `frame` comes with its address, group and flags; the encoder fills in the rest.
+using Z3_ENCODER = int (*)(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);
+
 int rori_z3_dev_data_down(std::string_view dev_id, const Z3_CMD_S& cmd);
+
+// The choice of the encoder. The first sets `profileId` and calls one of the others.
+int rori_z3_profile_data_down(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);
+int rori_z3_ha_data_down(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);
+int rori_z3_zll_data_down(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);

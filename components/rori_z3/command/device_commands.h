@@ -1,13 +1,39 @@
-// Commands that every device takes: leave, reset, sign of life. All of them sleep.
+// Commands that every device takes: leave, reset, read, show itself, wake up.
+//
+// All of them sleep and give the result of their send, see host_link.h; -2 for a
+// text that is no device id.
 #pragma once
 
 #include <cstdint>
 #include <string_view>
+#include <vector>
 
 #include "gw_cntl/dev_if.h"
+#include "tal_zigbee_host_slabs/host_message.h"
 
-// Leaves the registry alone. `pause_ms` 0: the usual pause.
+// Sends the device away and has groups, keys and scripts forget it; the registry
+// is left alone. A replacement that needs the device keeps it, with result 0.
+// `pause_ms` 0: the usual pause.
 int rori_z3_dev_del(std::string_view dev_id, uint32_t pause_ms = 0);
+int rori_z3_dev_leave_send(const Z3_DELETE_S& device, uint32_t pause_ms);
+
+// Type 0 also deletes the device, even when the reset could not be sent (-1). After
+// any other type it stays, and is not listened to until it has confirmed.
 int rori_z3_dev_reset(const DEV_IF_S& dev, int reset_type);
+
+// Asks for a sign of life. While joining is open the air is kept free, and a
+// device that is online counts as heard.
 void rori_z3_dev_hb_query(std::string_view dev_id);
+
+// Always to the one device of `to`. Its `queryFlag` adds an attribute that nobody
+// has, whose refusal tells the decoders who has asked.
+constexpr uint16_t Z3_ATTR_GATEWAY_QUERY = 0xFEFE;
+constexpr uint16_t Z3_ATTR_CLOUD_QUERY = 0xFEFD;
+int rori_z3_read_attrs(uint16_t cluster, uint8_t endpoint, std::vector<uint16_t> attrs,
+                       const TY_APS_FRAME_S& to);
+
+constexpr uint8_t Z3_IDENTIFY_SWITCH = 0;  // without end; time 0 stops it
+constexpr uint8_t Z3_IDENTIFY_TIMED = 1;   // time 0 means 3 s
+int rori_z3_identify(uint8_t endpoint, uint8_t type, uint16_t time_s, const TY_APS_FRAME_S& to);
+
 int rori_z3_dev_wakeup(std::string_view dev_id);

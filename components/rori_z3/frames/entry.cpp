@@ -12,6 +12,7 @@
 #include "rori_z3/encoders/encoder.h"
 #include "rori_z3/frames/green_power.h"
 #include "rori_z3/frames/sleepy_push.h"
+#include "rori_z3/groups/confirmed.h"
 #include "rori_z3/join/join.h"
 #include "rori_z3/needs.h"
 #include "rori_z3/network/requests.h"
@@ -173,6 +174,7 @@ TRACE from_device(const DEV_IF_S& dev, TY_APS_FRAME_S& frame) {
         rori_z3_lp_dev_add(dev.id);
     rori_z3_query_init_data_ok(dev.id);
 
+    if (rori_z3_grp_sce_answer(dev.id, frame)) return 0;
     if (rori_z3_lua_data_report(frame) == 0) {
         PR_DEBUG("devDataDown report by lua success. %s", dev.id.c_str());
         return std::nullopt;

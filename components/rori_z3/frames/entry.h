@@ -1,8 +1,9 @@
 // Where every frame of a device comes in, and who gets it.
 //
-// In this order: Green Power; the application, for its user devices; a device
-// script; then by cluster the private protocol with its encryption and
-// acknowledged commands, the block transfer, or the decoders.
+// In this order: Green Power; the application, for its user devices; whoever
+// waits for a group or a scene; a device script; then by cluster the private
+// protocol with its encryption and acknowledged commands, the block transfer, or
+// the decoders.
 //
 // Runs on "delay_queue", one frame at a time. No frame is written to the disk.
 #pragma once

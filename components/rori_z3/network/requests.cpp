@@ -13,6 +13,7 @@
 #include "rori_z3/encoders/encoder.h"
 #include "rori_z3/encoders/scene_panels.h"
 #include "rori_z3/host_link.h"
+#include "rori_z3/ids.h"
 #include "rori_z3/join/window.h"
 #include "rori_z3/needs.h"
 #include "rori_z3/z3_work.h"
@@ -229,11 +230,8 @@ int rori_engineer_composite_sce_set(std::string_view dev_id,
                                     std::span<const Z3_PANEL_SCENE_S> scenes, uint8_t dpid) {
     PR_DEBUG("rori_engineer_composite_sce_set");
     const std::optional<EUI64> eui64 = z3_eui64_parse(dev_id);
-    const DEV_IF_PTR dev = eui64 ? rori_iot_get_dev_if(dev_id) : nullptr;
-    if (!dev) {
-        PR_ERR("do not found device dev_id:%s", uni_printable(dev_id).c_str());
-        return OPRT_COM_ERROR;
-    }
+    const DEV_IF_PTR dev = rori_z3_dev_find(dev_id);
+    if (!dev || !eui64) return OPRT_COM_ERROR;
     for (const Z3_PANEL_SCENE_S& scene : scenes) {
         uint32_t grp_id = 0;
         uint32_t sce_id = 0;

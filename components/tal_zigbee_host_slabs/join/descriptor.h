@@ -102,6 +102,9 @@ constexpr bool rori_z3_uddd_bit0(uint32_t uddd) {
 constexpr bool rori_z3_uddd_bit1(uint32_t uddd) {
     return uddd & 2;
 }
+constexpr bool rori_z3_uddd_is_dimmable_switch(uint32_t uddd) {
+    return uddd & UDDD_SUBTYPE_BIT7;
+}
 constexpr bool rori_z3_uddd_is_ty_pro(uint32_t uddd) {
     return uddd & UDDD_TY_PRO;
 }

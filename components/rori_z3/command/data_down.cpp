@@ -1,0 +1,185 @@
+#include "rori_z3/command/data_down.h"
+
+#include <atomic>
+#include <span>
+
+#include "rori_z3/clusters.h"
+#include "rori_z3/encoders/climate.h"
+#include "rori_z3/encoders/coverings.h"
+#include "rori_z3/encoders/lights.h"
+#include "rori_z3/encoders/locks.h"
+#include "rori_z3/encoders/on_off.h"
+#include "rori_z3/encoders/remotes.h"
+#include "rori_z3/encoders/scene_panels.h"
+#include "rori_z3/encoders/sensors.h"
+#include "rori_z3/encoders/sirens.h"
+#include "rori_z3/encoders/zll_light.h"
+#include "rori_z3/groups/scene_list.h"
+#include "rori_z3/ids.h"
+#include "rori_z3/needs.h"
+#include "rori_z3/private/send.h"
+#include "runtime/types.h"
+#include "runtime/uni_text.h"
+#include "tal_zigbee_host_slabs/join/descriptor.h"
+
+namespace {
+
+constexpr int TRACE_UNKNOWN_DEVICE = -12807;
+constexpr int TRACE_STD_RELIABLE = -12815;
+constexpr int TRACE_ENCODER = -12816;
+
+std::atomic<uint32_t> command_seq = 0;
+
+struct CATEGORY_S {
+    uint8_t category;
+    Z3_ENCODER encode;
+};
+
+constexpr CATEGORY_S HA_ENCODERS[] = {
+    {Z3_CAT_IAS_ZONE, DevDataDown_HaSensor},
+    {Z3_CAT_TEMPERATURE, DevDataDown_HaTempSensor},
+    {Z3_CAT_ON_OFF_LIGHT, DevDataDown_HaOnOffLight},
+    {Z3_CAT_SMART_PLUG, DevDataDown_SmartPlug},
+    {Z3_CAT_OUTLET, DevDataDown_SmartPlug},
+    {Z3_CAT_HEAT_COOL, DevDataDown_HaHeatingCooling},
+    {Z3_CAT_THERMOSTAT, DevDataDown_HaThermostat},
+    {Z3_CAT_COVERING, DevDataDown_HaWindowCovering},
+    {Z3_CAT_SCENE_PANEL, DevDataDown_ScenePanel},
+    {Z3_CAT_LOCK, DevDataDown_HaDoorLock},
+    {Z3_CAT_ILLUMINANCE, DevDataDown_HaIlluminance},
+    {Z3_CAT_DIMMABLE_LIGHT, DevDataDown_HaLight},
+    {Z3_CAT_COLOUR_LIGHT, DevDataDown_HaLight},
+    {Z3_CAT_SWITCH, DevDataDown_HaOnOffSwitch},
+    {Z3_CAT_SIREN, DevDataDown_HaIasWd},
+    {Z3_CAT_SHADE, DevDataDown_Shade},
+    {Z3_CAT_SIMPLE_SENSOR, DevDataDown_Cat17},
+    {Z3_CAT_REMOTE, DevDataDown_RemoteDimmableSwitch},
+    {Z3_CAT_LIGHT_SENSOR, DevDataDown_SimpleSensorLight},
+};
+
+constexpr CATEGORY_S ZLL_ENCODERS[] = {
+    {Z3_ZLL_COLOUR, DevDataDown_ZllLight},
+    {Z3_ZLL_EXTENDED_COLOUR, DevDataDown_ZllLight},
+    {Z3_ZLL_COLOUR_TEMPERATURE, DevDataDown_ZllLight},
+    {Z3_ZLL_DIMMABLE, DevDataDown_ZllLight},
+    {Z3_ZLL_ON_OFF, DevDataDown_ZllOnOffLight},
+    {Z3_ZLL_PLUG, DevDataDown_ZllOnOffLight},
+};
+
+int by_category(std::span<const CATEGORY_S> encoders, uint32_t uddd, const Z3_CMD_S& cmd,
+                TY_APS_FRAME_S& frame) {
+    const uint8_t category = rori_z3_uddd_category(uddd);
+    for (const CATEGORY_S& row : encoders)
+        if (row.category == category) return row.encode(uddd, cmd, frame);
+    PR_ERR("Waring: don't susport ty usTyDevId :0x%x.\n", category);
+    return OPRT_NOT_SUPPORTED;
+}
+
+// Standard DPs go one by one as they are, the others together to the encoder. It
+// sends all it can, and gives the first failure. A DP that can't be copied into a
+// scene is sent all the same.
+int rori_z3_std_reliable_data_down(const DEV_IF_S& dev, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame,
+                                   bool& has_standard) {
+    if (cmd.raw) {
+        has_standard = rori_z3_dp_is_cacheable(dev.uddd, cmd.raw->dpid);
+        if (!has_standard) return rori_z3_profile_data_down(dev.uddd, cmd, frame);
+        if (cmd.is_scene()) (void)rori_z3_sce_raw_dp_add(dev.id, *cmd.raw);
+        return rori_z3_std_reliable_dp_send(dev.uddd, frame, *cmd.raw);
+    }
+    int first_failure = 0;
+    DP_OBJ_CMD_S rest = {cmd.obj->cmd_tp, cmd.dtt_tp(), cmd.cid(), cmd.mb_id(), {}};
+    for (const OBJ_DP_S& dp : cmd.obj->dps) {
+        if (!rori_z3_dp_is_cacheable(dev.uddd, dp.dpid)) {
+            rest.dps.push_back(dp);
+            continue;
+        }
+        has_standard = true;
+        if (cmd.is_scene()) (void)rori_z3_sce_obj_dp_add(dev.id, dp);
+        const int ret = rori_z3_std_reliable_dp_send(dev.uddd, frame, dp);
+        if (first_failure == 0) first_failure = ret;
+    }
+    if (rest.dps.empty()) return first_failure;
+    const int ret = rori_z3_profile_data_down(dev.uddd, {.obj = &rest}, frame);
+    return first_failure != 0 ? first_failure : ret;
+}
+
+struct OUTCOME_S {
+    int result;
+    int trace;  // what the trace line shows of a failure
+};
+
+OUTCOME_S send(const DEV_IF_S& dev, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame) {
+    if (rori_z3_uddd_is_ty_pro(dev.uddd) && rori_z3_uddd_category(dev.uddd) != Z3_CAT_SCENE_PANEL) {
+        const int ret = rori_z3_com_pro_data_down(dev.uddd, cmd, frame, dev.id);
+        return {ret, ret};
+    }
+    if (!rori_z3_uddd_is_std_reliable(dev.uddd))
+        return {rori_z3_profile_data_down(dev.uddd, cmd, frame), TRACE_ENCODER};
+
+    PR_DEBUG("StdReliabe data down");
+    bool has_standard = false;
+    int ret = rori_z3_std_reliable_data_down(dev, cmd, frame, has_standard);
+    if (ret == 0 && has_standard && cmd.is_scene()) ret = __update_sce_list(dev.id, 1);
+    return {ret, TRACE_STD_RELIABLE};
+}
+
+bool set_group(const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame) {
+    const std::optional<uint16_t> group = rori_z3_group_id_parse(cmd.mb_id());
+    if (!group) return false;
+    PR_DEBUG("The type is :%d  grp:%d \r\n", cmd.obj != nullptr, *group);
+    frame.groupId = *group;
+    frame.sendMode = Z3_SEND_GROUP;
+    return true;
+}
+
+}  // namespace
+
+int rori_z3_dev_data_down(std::string_view dev_id, const Z3_CMD_S& cmd) {
+    const bool is_group = cmd.dtt_tp() == DTT_SCT_MNC;
+    // The engine repeats object DPs, so the radio need not.
+    TY_APS_FRAME_S frame = {
+        .noApsRetry = cmd.obj && !is_group, .seqNum = ++command_seq, .traceLink = 1};
+    if (is_group && !set_group(cmd, frame)) return OPRT_INVALID_PARM;
+    if (rori_z3_lua_data_down(dev_id, cmd) == 0) {
+        PR_DEBUG("devDataDown send by lua success. %s", uni_printable(dev_id).c_str());
+        return 0;
+    }
+
+    const auto trace = [dev_id, seq = unsigned(frame.seqNum)](const TRACE_POINT_S& point, int err) {
+        PR_FLOW(point, err, " [ devId:%s, seqNum:%u ]", uni_printable(dev_id).c_str(), seq);
+    };
+    const DEV_IF_PTR dev = rori_z3_dev_find(dev_id);
+    const std::optional<EUI64> eui64 = dev ? rori_z3_eui64_of(dev->id) : std::nullopt;
+    trace(zb_flow::gateway_rev_date, eui64 ? 0 : TRACE_UNKNOWN_DEVICE);
+    if (!eui64) return OPRT_COM_ERROR;
+    PR_DEBUG("device %s, uddd:0x%08x, uddd2:0x%08x", dev->id.c_str(), unsigned(dev->uddd),
+             unsigned(dev->uddd2));
+    frame.eui64 = *eui64;
+    frame.anyEndpoint = rori_z3_uddd2_is_fast_joined(dev->uddd2);
+
+    const OUTCOME_S outcome = send(*dev, cmd, frame);
+    trace(zb_flow::gateway_send_data_cmd, outcome.result == 0 ? 0 : outcome.trace);
+    return outcome.result;
+}
+
+int rori_z3_profile_data_down(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame) {
+    switch (const uint8_t kind = rori_z3_uddd_kind(uddd)) {
+        case Z3_KIND_HA:
+            frame.profileId = Z3_PROFILE_HA;
+            return rori_z3_ha_data_down(uddd, cmd, frame);
+        case Z3_KIND_ZLL:
+            frame.profileId = Z3_PROFILE_ZLL;
+            return rori_z3_zll_data_down(uddd, cmd, frame);
+        default:
+            PR_ERR("Waring: don't susport ty profileid :0x%x.\n", kind);
+            return OPRT_NOT_SUPPORTED;
+    }
+}
+
+int rori_z3_ha_data_down(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame) {
+    return by_category(HA_ENCODERS, uddd, cmd, frame);
+}
+
+int rori_z3_zll_data_down(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame) {
+    return by_category(ZLL_ENCODERS, uddd, cmd, frame);
+}

@@ -1,0 +1,6 @@
+// Commands to dimmable and colour lights.
+#pragma once
+
+#include "rori_z3/command/data_down.h"
+
+int DevDataDown_HaLight(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);

@@ -1,0 +1,6 @@
+// Commands to door locks.
+#pragma once
+
+#include "rori_z3/command/data_down.h"
+
+int DevDataDown_HaDoorLock(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);

@@ -1,0 +1,8 @@
+// Commands to on/off lights, plugs and switches.
+#pragma once
+
+#include "rori_z3/command/data_down.h"
+
+int DevDataDown_HaOnOffLight(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);
+int DevDataDown_SmartPlug(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);
+int DevDataDown_HaOnOffSwitch(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);

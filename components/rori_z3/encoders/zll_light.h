@@ -1,0 +1,21 @@
+// Commands to Light Link lamps and plugs.
+//
+//   DP 1 switch   2 work mode   3 brightness   4 colour temperature   5 colour   8 scene
+//
+// These lamps report nothing by themselves, so a command to one of them is
+// followed by reads of what it has changed. A DP that is refused or can't be sent
+// ends the command with -1; earlier ones stay sent.
+#pragma once
+
+#include "rori_z3/command/data_down.h"
+
+int DevDataDown_ZllOnOffLight(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);
+int DevDataDown_ZllLight(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);
+// The same without a look at the other families of a group.
+int rori_z3_ctrl_data_down(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);
+
+struct ZLL_READ_BACK_S {
+    bool on_off = true;
+    bool light = true;  // level, colour and colour temperature
+};
+void rori_z3_light_state_read(const TY_APS_FRAME_S& to, ZLL_READ_BACK_S what = {});
