@@ -59,8 +59,9 @@ TOPIC_S own_commands(Home& home) {
 TOPICS home_commands(Home& home) {
     TOPICS topics = cloud_commands(home.cloud);
     topics.push_back(radio_commands(home.radio, app_of(home.cloud)));
-    topics.push_back(phone_commands(
-        {"phone ", LAN_NAMESPACE, CLOUD_DIR, [&home] { return home.cloud.home(); }}));
+    topics.push_back(
+        phone_commands({"phone ", LAN_NAMESPACE, CLOUD_DIR, [&home] { return home.cloud.home(); },
+                        [&home] { return home.cloud.is_on(); }}));
     topics.push_back(own_commands(home));
     return topics;
 }

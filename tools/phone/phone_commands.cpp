@@ -1,7 +1,9 @@
 #include "tools/phone/phone_commands.h"
 
 #include <algorithm>
+#include <chrono>
 #include <fstream>
+#include <thread>
 
 #include "runtime/plat_clock.h"
 #include "runtime/uni_text.h"
@@ -14,6 +16,8 @@ namespace {
 constexpr int FIND_MS = 16000;  // three broadcasts
 constexpr int KNOWN_ADDRESS_MS = 2000;
 constexpr int LISTEN_STEP_MS = 100;
+constexpr int CLOUD_HEARS_MS = 2000;
+constexpr int CLOUD_LOOK_MS = 10;
 constexpr int DAY_S = 86400;
 constexpr uint32_t COMMAND_TYPES[] = {7, 13};
 
@@ -37,6 +41,7 @@ public:
         const JSON_PTR value = phone_.wait_report(cid, dp.id);
         if (!value) command_fail("no report");
         tell("report", name + json_text(value));
+        let_cloud_hear(command_device(home_, args[0]), dp.id, json_text(value));
     }
 
     void get(const WORDS& args) {
@@ -92,6 +97,14 @@ private:
     void tell_values(const char* word, const cJSON* message) {
         tell(word, name_of(json_string(message, "cid")) + ' ' +
                        cloud_dps_text(cJSON_GetObjectItem(message, "dps")));
+    }
+
+    void let_cloud_hear(const std::string& id, int dp, const std::string& value) const {
+        if (!place_.cloud_is_on || !place_.cloud_is_on()) return;
+        for (int waited_ms = 0; waited_ms < CLOUD_HEARS_MS; waited_ms += CLOUD_LOOK_MS) {
+            if (place_.home().devices[id].dps[dp] == value) return;
+            std::this_thread::sleep_for(std::chrono::milliseconds(CLOUD_LOOK_MS));
+        }
     }
 
     std::string name_of(const std::string& cid) const {

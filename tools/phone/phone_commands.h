@@ -16,6 +16,9 @@ struct PHONE_PLACE_S {
     std::string netns;      // as for StandInPhone
     std::string cloud_dir;  // holds the products; the gateways' last addresses go there too
     std::function<CLOUD_HOME_S()> home;
+    // While it says yes, `set` gives the report a moment to reach the cloud too, so
+    // that the next command finds it there. May be empty.
+    std::function<bool()> cloud_is_on = {};
 };
 
 TOPIC_S phone_commands(const PHONE_PLACE_S& place);
