@@ -2,6 +2,9 @@
 
 #include <atomic>
 
+#include "rori_z3/network/firmware.h"
+#include "svc_gw_base/gw_info_report.h"
+#include "svc_gw_base/ncp_version.h"
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "zigbee_svc/zigbee_mgr.h"
@@ -9,9 +12,14 @@
 namespace {
 
 constexpr size_t DEV_NAME_MAX = 31;
+constexpr uint8_t NCP_KIND = 3;  // its upgrade channel
+constexpr uint32_t NCP_DETECT_S = 15;
+constexpr char NCP_MIN_VERSION[] = "1.0.9";
+constexpr uint32_t COMPILE_TIME = 1750125597;  // of this version of the module
 
 std::atomic<bool> initialised = false;
 std::atomic<bool> started = false;
+std::atomic<bool> ncp_ver_checked = false;
 
 bool is_on(const cJSON* config, const char* name) {
     return json_number(config, name, 1) != 0;
@@ -43,8 +51,23 @@ int rori_zigbee_svc_init(const cJSON* config) {
 }
 
 int rori_zigbee_svc_init_complete() {
-    if (initialised.exchange(true)) PR_DEBUG("zigbee service had been initd");
+    if (initialised.exchange(true)) {
+        PR_DEBUG("zigbee service had been initd");
+        return OPRT_OK;
+    }
+    // Both only inform the cloud, and log their own failures.
+    (void)rori_iot_reg_ncp_ver_cb({NCP_KIND, NCP_DETECT_S, rori_zigbee_ncp_ver_get});
+    const GW_APP_MODULE_S modules[] = {{"zigbee", "2.0.0-beta.209"}};
+    (void)gw_info_report_set_app_info("g++ " __VERSION__, COMPILE_TIME, modules);
     return OPRT_OK;
+}
+
+int rori_zigbee_ncp_ver_get(std::string& version) {
+    const int ret = rori_z3_get_coo_ver(version);
+    // An older radio works too, but for a new address; that is logged.
+    if (ret == 0 && !ncp_ver_checked.exchange(true))
+        (void)rori_zigbee_srv_ncp_ver_set(version, NCP_MIN_VERSION);
+    return ret;
 }
 
 int rori_zigbee_svc_start() {

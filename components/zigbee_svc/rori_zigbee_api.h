@@ -7,6 +7,8 @@
 
 #include <cjson/cJSON.h>
 
+#include <string>
+
 // `config` is the object "rori"."zigbee"; a member of another type counts as absent:
 //
 //   "dev_name"       the radio's serial port; required, else -2
@@ -19,3 +21,7 @@
 int rori_zigbee_svc_init(const cJSON* config);
 int rori_zigbee_svc_init_complete();  // called by the manager, once the host has answered
 int rori_zigbee_svc_start();
+
+// The radio's firmware; -1 while it has not told. The first answer sleeps, since
+// it tells the host what this firmware can do.
+int rori_zigbee_ncp_ver_get(std::string& version);

@@ -52,9 +52,7 @@ const Z3_PRODUCT_S* rori_z3_pid_by_uddd_model(PRODUCTS table, uint32_t uddd,
 
 const Z3_PRODUCT_S* rori_z3_pid_by_uddd(PRODUCTS table, uint32_t uddd) {
     const auto* row = first(table, [&](const auto& r) { return r.uddd == uddd; });
-    if (row)
-        PR_DEBUG("Success: Find PID by uddd: 0x%x.", unsigned(uddd));
-    else
+    if (!row)
         PR_DEBUG("Don't find product key by uddd: 0x%08x,", unsigned(uddd));
     return row;
 }
@@ -71,13 +69,17 @@ const Z3_PRODUCT_S* rori_z3_pid_by_model(PRODUCTS table, std::string_view model)
 
 // Whatever the maker's name. Some devices tell the wrong source of power.
 const Z3_PRODUCT_S* find_by_descriptor(PRODUCTS table, uint32_t uddd, std::string_view model) {
-    const Z3_PRODUCT_S* row = rori_z3_pid_by_uddd_model(table, uddd, model);
-    if (!row) row = rori_z3_pid_by_uddd(table, uddd);
-    if (!row) row = rori_z3_pid_by_uddd(rori_z3_rexense_table(), uddd ^ UDDD_SLEEPY);
-    if (!row)
-        PR_DEBUG("Waring: Don't support dev, uddd: 0x%x, modeId: %s.", unsigned(uddd),
-                 uni_printable(model).c_str());
-    return row;
+    if (const auto* row = rori_z3_pid_by_uddd_model(table, uddd, model)) return row;
+    if (const auto* row = rori_z3_pid_by_uddd(table, uddd)) {
+        PR_DEBUG("Success: Find PID by uddd: 0x%x.", unsigned(uddd));
+        return row;
+    }
+    if (const auto* row = rori_z3_pid_by_uddd(rori_z3_rexense_table(), uddd ^ UDDD_SLEEPY)) {
+        PR_DEBUG("Success: Find PID by uddd:0x%x, %s.", unsigned(row->uddd), rori_z3_uddd_is_sleepy(uddd) ? "no sleep dev" : "with sleep dev");
+        return row;
+    }
+    PR_DEBUG("Waring: Don't support dev, uddd: 0x%x, modeId: %s.", unsigned(uddd), uni_printable(model).c_str());
+    return nullptr;
 }
 
 const Z3_PRODUCT_S* rori_z3_pid_find_bosch(uint32_t uddd, std::string_view model) {
@@ -95,6 +97,7 @@ bool rori_z3_pid_find_by_manu(std::string_view maker, Z3_IDENTITY_S& id) {
         return false;
     const Z3_PRODUCT_S* row = rori_z3_pid_by_model(rori_z3_rexense_table(), id.model);
     if (!row) {
+        PR_WARN("Waring: Don't support dev, manuName:%s, uddd: 0x%x, modeId: %s.", std::string(maker).c_str(), unsigned(id.uddd), uni_printable(id.model).c_str());
         PR_ERR("Dev match error.");
         return false;
     }
@@ -288,7 +291,10 @@ uint32_t rori_z3_typ5_uddd2_update(const TY_Z3_DEV_IF_S& dev, uint32_t uddd2) {
              uni_hex_to_ascs(abilities).c_str());
     for (const auto& [ability, flag] : FLAGS)
         uddd2 = rori_z3_typ5_ability_bit(abilities, ability) ? uddd2 | flag : uddd2 & ~flag;
-    if (dev.isFastJoin) uddd2 |= UDDD2_FAST_JOINED;
+    if (dev.isFastJoin) {
+        uddd2 |= UDDD2_FAST_JOINED;
+        PR_DEBUG("dev fast joining uddd2:0x%08x", unsigned(uddd2));
+    }
     PR_DEBUG("new uddd2:%0x.", unsigned(uddd2));
     return uddd2;
 }

@@ -245,6 +245,8 @@ bool rori_z3_coo_ver_check(std::string_view current, std::string_view minimum) {
     if (!has) PR_ERR("COO cur version invaid:%s.", uni_printable(current).c_str());
     if (!needs) PR_ERR("COO valid version invaid:%s.", uni_printable(minimum).c_str());
     if (!has || !needs) return false;
+    for (size_t i = 0; i < has->size(); ++i)
+        PR_DEBUG("cur_ver[%zu]:%d,valid_ver[%zu]:%d.", i, (*has)[i], i, (*needs)[i]);
     if (*has >= *needs) return true;
     PR_ERR("COO version is less than valid ver:%d.%d.%d", (*needs)[0], (*needs)[1], (*needs)[2]);
     return false;
