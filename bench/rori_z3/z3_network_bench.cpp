@@ -70,7 +70,9 @@ void show(const char* what, double ms, const char* against, double anchor_ms) {
 }
 
 void measure_busy_radio(Home& home) {
-    need(home.gateway.wait_log("rori_zigbee_init_commplete_process finish") && home.cloud.permit(60) == 0, "the network");
+    need(home.gateway.wait_log("rori_zigbee_init_commplete_process finish") &&
+             home.cloud.permit(60) == 0,
+         "the network");
     const std::string light = home.radio.pair("light");
     need(home.gateway.wait_log("device bind success inform"), "the join");
     std::this_thread::sleep_for(std::chrono::seconds(5));  // its interview ends
@@ -83,13 +85,16 @@ void measure_busy_radio(Home& home) {
         return true;
     });
     StandInPhone phone(LAN_NAMESPACE);
-    need(eventually([&] { return phone.connect(GATEWAY_IP, home.cloud.local_key()) == 0; }), "the phone");
+    need(eventually([&] { return phone.connect(GATEWAY_IP, home.cloud.local_key()) == 0; }),
+         "the phone");
     const auto command_to_report = [&](int round) {
-        need(phone.set("", 2, std::to_string(round)).word == 0 && phone.wait_report("", 2), "a report");
+        need(phone.set("", 2, std::to_string(round)).word == 0 && phone.wait_report("", 2),
+             "a report");
     };
     const double idle_ms = median_ms(60, command_to_report, 20);
     for (int i = 0; i < COMMANDS; ++i) home.cloud.set(light, 1, i % 2 ? "false" : "true");
-    show("a phone's report behind 50 commands", median_ms(60, command_to_report, 20), "the idle gateway's", idle_ms);
+    show("a phone's report behind 50 commands", median_ms(60, command_to_report, 20),
+         "the idle gateway's", idle_ms);
 
     std::this_thread::sleep_for(std::chrono::seconds(8));  // the last one, and any repetition
     home.radio.on_frame(light, {});
@@ -110,7 +115,8 @@ void measure_dead_radio(Home& home) {
 // In this process, where the benchmark is the host.
 void measure_frames() {
     need(ws_db_init("/tmp/") == 0 && rcd_db_init("/tmp/") == 0 && subdev_core_init() == 0 &&
-             normal_queue_init() == 0 && gw_subdev_sys_mag_hb_init([](std::string_view) {}, 1000) == 0 &&
+             normal_queue_init() == 0 &&
+             gw_subdev_sys_mag_hb_init([](std::string_view) {}, 1000) == 0 &&
              rori_z3_MsgCommInit() == 0,
          "the device layer");
     tal_log_set_level(LOG_LEVEL_ERR);
@@ -118,9 +124,13 @@ void measure_frames() {
     const auto eui64 = [](int device) { return EUI64{uint8_t(device), 0, 0, 0, 0, 0, 1, 0xA0}; };
     const auto among = [&](int devices) {
         for (int i = rori_iot_get_subdev_num(); i < devices; ++i)
-            need(subdev_core_create_node({.id = zb_eui64_text(eui64(i)), .tp = 3, .uddd = 0x0200}) == 0, "a device");
+            need(subdev_core_create_node(
+                     {.id = zb_eui64_text(eui64(i)), .tp = 3, .uddd = 0x0200}) == 0,
+                 "a device");
         return median_ms(5000, [&](int round) {
-            const TY_APS_FRAME_S report = {.eui64 = eui64(round % devices), .clusterId = Z3_CLUSTER_ON_OFF, .data = {0, 0, 0x10, 1}};
+            const TY_APS_FRAME_S report = {.eui64 = eui64(round % devices),
+                                           .clusterId = Z3_CLUSTER_ON_OFF,
+                                           .data = {0, 0, 0x10, 1}};
             need(rori_msg_send_now(host_msg(FROM_HOST_E::frame, report)) == 0, "a frame");
             decoded.acquire();
         });
@@ -134,7 +144,8 @@ void measure_frames() {
 // In place of encoders and decoders: one frame for each command, taken as answered.
 int rori_z3_dev_data_down(std::string_view dev_id, const Z3_CMD_S& cmd) {
     const auto on = uint8_t(dp_number(cmd.obj->dps[0]));
-    const int ret = rori_z3_send_zcl(rori_z3_frame_to(*z3_eui64_parse(dev_id), Z3_CLUSTER_ON_OFF, Z3_CMD_CLUSTER, on));
+    const int ret = rori_z3_send_zcl(
+        rori_z3_frame_to(*z3_eui64_parse(dev_id), Z3_CLUSTER_ON_OFF, Z3_CMD_CLUSTER, on));
     return ret != 0 ? ret : dev_report_dp_json_async(dev_id, cmd.obj->dps);
 }
 
@@ -146,7 +157,9 @@ int main(int argc, char** argv) {
     enter_private_root({argv, argv + argc});
     if (argc > 1 && argv[1] == std::string("gateway")) run_gateway();
     Home home;
-    need(open_new_home(home) && home.gateway.start({"/proc/self/exe", "gateway"}) && join_home(home), "the home");
+    need(
+        open_new_home(home) && home.gateway.start({"/proc/self/exe", "gateway"}) && join_home(home),
+        "the home");
     measure_busy_radio(home);
     measure_dead_radio(home);
     home.gateway.kill();

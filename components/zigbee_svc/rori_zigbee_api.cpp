@@ -3,10 +3,10 @@
 #include <atomic>
 
 #include "rori_z3/network/firmware.h"
-#include "svc_gw_base/gw_info_report.h"
-#include "svc_gw_base/ncp_version.h"
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
+#include "svc_gw_base/gw_info_report.h"
+#include "svc_gw_base/ncp_version.h"
 #include "zigbee_svc/zigbee_mgr.h"
 
 namespace {

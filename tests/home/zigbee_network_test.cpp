@@ -46,7 +46,8 @@ protected:
     bool has_logged(std::string secret) {
         std::string log = gateway_.log();
         std::erase(log, ' ');
-        for (std::string* text : {&log, &secret}) std::ranges::transform(*text, text->begin(), uni_tolower);
+        for (std::string* text : {&log, &secret})
+            std::ranges::transform(*text, text->begin(), uni_tolower);
         return log.find(secret) != std::string::npos;
     }
 
@@ -71,7 +72,8 @@ TEST_P(ZigbeeNetwork, DevicesJoinWhileItIsOpenAndStayThroughAPowerCut) {
     ASSERT_TRUE(start() && join() && gateway_.wait_log(LAYER_IS_UP));
     const RADIO_NETWORK_S network = radio_.state().network;
     ASSERT_TRUE(network.formed);
-    EXPECT_TRUE(eventually([&] { return cloud_.home().metas["zigChannel"] == std::to_string(network.channel); }));
+    EXPECT_TRUE(eventually(
+        [&] { return cloud_.home().metas["zigChannel"] == std::to_string(network.channel); }));
 
     const std::string light = pairs("light", "homelight0000001");
     const std::string colour = pairs("colour", "oe0cpnjg");
@@ -87,7 +89,9 @@ TEST_P(ZigbeeNetwork, DevicesJoinWhileItIsOpenAndStayThroughAPowerCut) {
     for (const std::string& id : {light, colour, door}) {
         EXPECT_TRUE(gateway_.logged("hb_set " + id));
         // Pressed again, since a frame may meet a radio that is being reset.
-        EXPECT_TRUE(eventually([&] { return radio_.press(id) == 0 && gateway_.wait_log("ERR:0 |[ devId:" + id, 1, 500); }));
+        EXPECT_TRUE(eventually([&] {
+            return radio_.press(id) == 0 && gateway_.wait_log("ERR:0 |[ devId:" + id, 1, 500);
+        }));
         EXPECT_TRUE(radio_.state(id)->joined);
     }
 
@@ -102,12 +106,17 @@ TEST_P(ZigbeeNetwork, ADeviceJoinsByItsInstallCodeAndNoSecretIsLogged) {
     RADIO_DEVICE_S row = *radio_kind("light");
     row.install_code = uni_ascs_to_hex(INSTALL_CODE);
     const std::string light = radio_.pair(row);
-    ASSERT_EQ(cloud_.send("gw", 64, R"({"reqType":"snd_install_code","mac":")" + light + R"(","installCode":")" + INSTALL_CODE + R"(","time":254})"), 0);
+    ASSERT_EQ(cloud_.send("gw", 64,
+                          R"({"reqType":"snd_install_code","mac":")" + light +
+                              R"(","installCode":")" + INSTALL_CODE + R"(","time":254})"),
+              0);
     EXPECT_TRUE(is_in_home(light, "homelight0000001"));
 
-    ASSERT_EQ(cloud_.send("gw", 55, R"({"reqType":"gwDebugLog","data":{"logType":"z3NetInfo"}})"), 0);
+    ASSERT_EQ(cloud_.send("gw", 55, R"({"reqType":"gwDebugLog","data":{"logType":"z3NetInfo"}})"),
+              0);
     const std::string key = uni_hex_to_ascs(radio_.state().network.key);
-    EXPECT_THAT(json_text(cloud_.wait_request("rori.device.debug.log.v2", HOME_WAIT_MS)), HasSubstr("nwkkey:"));
+    EXPECT_THAT(json_text(cloud_.wait_request("rori.device.debug.log.v2", HOME_WAIT_MS)),
+                HasSubstr("nwkkey:"));
     EXPECT_FALSE(has_logged(key));
     EXPECT_FALSE(has_logged(INSTALL_CODE));
 }

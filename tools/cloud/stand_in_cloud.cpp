@@ -267,6 +267,17 @@ void StandInCloud::forget_session(std::string_view device) {
     st_->listens.erase(topic);
 }
 
+int StandInCloud::rename(std::string_view id, std::string_view name) {
+    CLOUD_STATE_S& st = *st_;
+    {
+        const std::lock_guard lock(st.mtx);
+        const auto found = st.home.devices.find(id);
+        if (found == st.home.devices.end()) return -2;
+        found->second.name = name;
+    }
+    return cloud_save(st);
+}
+
 int StandInCloud::remove(std::string_view device) {
     CLOUD_STATE_S& st = *st_;
     const TARGET_S to = find_target(st, device);

@@ -120,6 +120,7 @@ public:
     int permit(int seconds, std::string* line = nullptr);
     // The gateway's next activation says "resetFactory". Call it after `remove`.
     int reset_factory();
+    int rename(std::string_view id, std::string_view name);       // -2: no such device
     std::string device_id(std::string_view device = "gw") const;  // whole id; empty: unknown
     // Of the device's gateway, as phones get it. A secret; empty: unknown.
     std::string local_key(std::string_view device = "gw") const;

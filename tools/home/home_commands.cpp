@@ -36,7 +36,10 @@ RADIO_APP_S app_of(StandInCloud& cloud) {
         std::ostringstream unshown;  // `pair` looks at the radio, and says when that stays closed
         (void)command_run(cloud_commands(cloud), {"permit", "60"}, unshown, unshown);
     };
-    return {permit, [&cloud](const std::string& id) { return cloud.home().devices.contains(id); }};
+    return {permit, [&cloud](const std::string& id) { return cloud.home().devices.contains(id); },
+            [&cloud](const RADIO_DEVICE_STATE_S& device) {
+                (void)cloud.rename(device.id, device.name);  // `pair` says when it isn't there
+            }};
 }
 
 TOPIC_S own_commands(Home& home) {

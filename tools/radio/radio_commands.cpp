@@ -101,6 +101,7 @@ void do_pair(StandInRadio& radio, const RADIO_APP_S& app, const WORDS& args, std
             return app.lists(id) && radio.get(id, ZONE_ENROLLED) != RADIO_BYTES{0};
         };
         waiting = waiting && comes_true(TAKE_MS, is_taken);
+        app.name(*radio.state(id));
         show(radio, id, out);
     }
     if (!waiting) out << "the gateway has not taken all of them into the home yet\n";

@@ -8,6 +8,8 @@
 struct RADIO_APP_S {
     std::function<void()> permit = [] {};
     std::function<bool(const std::string& id)> lists = [](const std::string&) { return true; };
+    // Calls it in the home what it is called here.
+    std::function<void(const RADIO_DEVICE_STATE_S&)> name = [](const RADIO_DEVICE_STATE_S&) {};
 };
 
 // The pace of a real room, which a gateway can keep up with.

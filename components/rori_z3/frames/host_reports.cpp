@@ -201,7 +201,8 @@ void rori_z3_neighbor_info_recv(const Z3_LINK_QUALITY_S& heard) {
     if (ret != 0)
         PR_ERR("Failed to find dev:%s", uni_printable(heard.id).c_str());
     else
-        PR_DEBUG("set EUI64=%s/%04X,fNodeID=%04X, RSSI=%d, LQI=%d ", heard.id.c_str(), heard.node_id, heard.parent_node_id, heard.rssi, heard.lqi);
+        PR_DEBUG("set EUI64=%s/%04X,fNodeID=%04X, RSSI=%d, LQI=%d ", heard.id.c_str(),
+                 heard.node_id, heard.parent_node_id, heard.rssi, heard.lqi);
 }
 
 void rori_z3_route_path_recv(const Z3_ROUTE_S& route) {

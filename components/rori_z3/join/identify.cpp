@@ -52,8 +52,7 @@ const Z3_PRODUCT_S* rori_z3_pid_by_uddd_model(PRODUCTS table, uint32_t uddd,
 
 const Z3_PRODUCT_S* rori_z3_pid_by_uddd(PRODUCTS table, uint32_t uddd) {
     const auto* row = first(table, [&](const auto& r) { return r.uddd == uddd; });
-    if (!row)
-        PR_DEBUG("Don't find product key by uddd: 0x%08x,", unsigned(uddd));
+    if (!row) PR_DEBUG("Don't find product key by uddd: 0x%08x,", unsigned(uddd));
     return row;
 }
 
@@ -75,10 +74,12 @@ const Z3_PRODUCT_S* find_by_descriptor(PRODUCTS table, uint32_t uddd, std::strin
         return row;
     }
     if (const auto* row = rori_z3_pid_by_uddd(rori_z3_rexense_table(), uddd ^ UDDD_SLEEPY)) {
-        PR_DEBUG("Success: Find PID by uddd:0x%x, %s.", unsigned(row->uddd), rori_z3_uddd_is_sleepy(uddd) ? "no sleep dev" : "with sleep dev");
+        PR_DEBUG("Success: Find PID by uddd:0x%x, %s.", unsigned(row->uddd),
+                 rori_z3_uddd_is_sleepy(uddd) ? "no sleep dev" : "with sleep dev");
         return row;
     }
-    PR_DEBUG("Waring: Don't support dev, uddd: 0x%x, modeId: %s.", unsigned(uddd), uni_printable(model).c_str());
+    PR_DEBUG("Waring: Don't support dev, uddd: 0x%x, modeId: %s.", unsigned(uddd),
+             uni_printable(model).c_str());
     return nullptr;
 }
 
@@ -97,7 +98,8 @@ bool rori_z3_pid_find_by_manu(std::string_view maker, Z3_IDENTITY_S& id) {
         return false;
     const Z3_PRODUCT_S* row = rori_z3_pid_by_model(rori_z3_rexense_table(), id.model);
     if (!row) {
-        PR_WARN("Waring: Don't support dev, manuName:%s, uddd: 0x%x, modeId: %s.", std::string(maker).c_str(), unsigned(id.uddd), uni_printable(id.model).c_str());
+        PR_WARN("Waring: Don't support dev, manuName:%s, uddd: 0x%x, modeId: %s.",
+                std::string(maker).c_str(), unsigned(id.uddd), uni_printable(id.model).c_str());
         PR_ERR("Dev match error.");
         return false;
     }

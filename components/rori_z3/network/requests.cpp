@@ -255,7 +255,10 @@ void gw_user_cmd_send(std::string_view json) {
         PR_ERR("user command is incomplete");
         return;
     }
-    PR_DEBUG("mac:%s privatetype:%d desep:%x cluster:%x cmd:%x payload_len:%zu payload:%s", zb_eui64_text(frame->eui64).c_str(), frame->cmdType == Z3_CMD_CLUSTER, frame->dstEp, frame->clusterId, frame->cmdId, frame->data.size(), uni_hex_to_ascs(frame->data).c_str());
+    PR_DEBUG("mac:%s privatetype:%d desep:%x cluster:%x cmd:%x payload_len:%zu payload:%s",
+             zb_eui64_text(frame->eui64).c_str(), frame->cmdType == Z3_CMD_CLUSTER, frame->dstEp,
+             frame->clusterId, frame->cmdId, frame->data.size(),
+             uni_hex_to_ascs(frame->data).c_str());
     rori_z3_print_msg(*frame, "gw_user_cmd_send");
     (void)rori_z3_send_zcl(*frame);  // logs by itself
 }
