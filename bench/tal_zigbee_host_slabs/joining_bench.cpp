@@ -49,20 +49,13 @@ double frame_ns(uint16_t devices) {
             .endpoint = 1, .node_id = node, .eui64 = {uint8_t(node), 1}, .state = ZB_DEVICE_JOINED};
     host_report_cbs().command_received = [](const TY_APS_FRAME_S&) {};
 
-    constexpr int FRAMES = 20'000;
+    constexpr int FRAMES = 2'000;
     constexpr uint8_t REPORT[] = {0x18, 1, 0x0A, 0, 0, 0x10, 1};
-    double best_ns = 1e9;
-    for (int round = 0; round < 10; ++round) {
-        const auto begin = std::chrono::steady_clock::now();
-        for (int i = 0; i < FRAMES; ++i)
-            zb_on_message({.aps = {ZB_HOME_PROFILE, 0x0006, 1, 1},
-                           .sender = uint16_t(1 + i % devices),
-                           .bytes = REPORT});
-        const std::chrono::duration<double, std::nano> took =
-            std::chrono::steady_clock::now() - begin;
-        best_ns = std::min(best_ns, took.count() / FRAMES);
-    }
-    return best_ns;
+    const auto begin = std::chrono::steady_clock::now();
+    for (int i = 0; i < FRAMES; ++i)
+        zb_on_message({.aps = {ZB_HOME_PROFILE, 0x0006, 1, 1}, .sender = uint16_t(1 + i % devices), .bytes = REPORT});
+    const std::chrono::duration<double, std::nano> took = std::chrono::steady_clock::now() - begin;
+    return took.count() / FRAMES;
 }
 
 }  // namespace
@@ -78,8 +71,11 @@ int main(int argc, char** argv) {
     while (emberAfNetworkState() != ZB_JOINED) rori_gw_host_pass(100);
     if (!measure_room(radio, port)) return 1;
 
-    const double few_ns = frame_ns(10);
-    const double many_ns = frame_ns(200);
+    double few_ns = 1e9, many_ns = 1e9;
+    for (int round = 0; round < 200; ++round) {  // in turns, so that both see the same machine
+        few_ns = std::min(few_ns, frame_ns(10));
+        many_ns = std::min(many_ns, frame_ns(200));
+    }
     std::printf("a frame among 10 and 200 devices  %6.0f ns, %.0f ns: %.2f times\n", few_ns,
                 many_ns, many_ns / few_ns);
     return 0;

@@ -134,7 +134,8 @@ void zb_device_heard(uint16_t node) {
     if (first && first->state >= ZB_DEVICE_LEAVE_SENT && first->state != STATE_UNKNOWN)
         return zb_device_leave_again(node);
     const auto now_ms = uint32_t(plat_now_ms());
-    for (ENTRY& entry : zb_device_table())
-        if (first && entry.node_id == node) entry.last_message_ms = now_ms;
+    const size_t from = first ? size_t(first - zb_device_table().data()) : ZB_DEVICE_TABLE_SIZE;
+    for (ENTRY& entry : zb_device_table().subspan(from))
+        if (entry.node_id == node) entry.last_message_ms = now_ms;
     zb_call(zb_hooks().node_state, node, ZB_DEVICE_JOINED);
 }
