@@ -53,7 +53,9 @@ double frame_ns(uint16_t devices) {
     constexpr uint8_t REPORT[] = {0x18, 1, 0x0A, 0, 0, 0x10, 1};
     const auto begin = std::chrono::steady_clock::now();
     for (int i = 0; i < FRAMES; ++i)
-        zb_on_message({.aps = {ZB_HOME_PROFILE, 0x0006, 1, 1}, .sender = uint16_t(1 + i % devices), .bytes = REPORT});
+        zb_on_message({.aps = {ZB_HOME_PROFILE, 0x0006, 1, 1},
+                       .sender = uint16_t(1 + i % devices),
+                       .bytes = REPORT});
     const std::chrono::duration<double, std::nano> took = std::chrono::steady_clock::now() - begin;
     return took.count() / FRAMES;
 }
