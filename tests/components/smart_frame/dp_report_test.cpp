@@ -207,6 +207,8 @@ TEST_F(DpReport, KeepsValuesWhosePublishFails) {
 }
 
 TEST_F(DpReport, EndsAWaitWithoutAnAnswer) {
+    // With the cloud gone, the sync leaves the value alone however far the clock runs.
+    world().on_publish = [](auto, auto) { world().cloud_up = 0; };
     const OBJ_DP_S value = number(2, 7);
     auto report = std::async(std::launch::async, [&] {
         return dev_report_dp_stat_sync_extend(LAMP, {&value, 1}, 0, true);
