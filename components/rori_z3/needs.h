@@ -159,6 +159,19 @@ int rex_gw_encrypt_dev_add(ENCRYPT_CTX_E ctx, std::string_view dev_id);
 int gw_encrypt_dev_del(ENCRYPT_CTX_E ctx, std::string_view dev_id);
 int rex_gw_encrypt_del_dev(ENCRYPT_CTX_E ctx, std::string_view dev_id);
 
+constexpr uint32_t REX_LOCK_WITH_SESSION_KEY = 17;
+struct REX_LOCK_CMD_S {
+    std::string dev_id;
+    std::vector<uint8_t> data;  // the DP's bare value, 128 bytes at most; never log it
+    uint8_t dpid = 0;
+    uint8_t dp_type = 0;
+    uint32_t encrypt = 0;  // REX_LOCK_WITH_SESSION_KEY, or it goes in the clear
+    uint8_t max_send = 0;
+    uint32_t ack_type = 0;  // the answer is 0 handed back, 1 acknowledged to the cloud, 2 dropped
+    uint8_t priority = 0;   // not 0: at once, and first in the queue
+};
+int rex_encrypt_process_cmd(ENCRYPT_CTX_E ctx, const REX_LOCK_CMD_S& cmd);
+
 constexpr int OPRT_ENCRYPT_SYNC_CLOUD = -2050;  // the cloud's list was not to be had
 int encrypt_sync_config(ENCRYPT_CTX_E ctx);     // may ask the cloud
 uint32_t gw_encrypt_adjust_sync_time(ENCRYPT_CTX_E ctx, uint32_t period_s);  // seconds to wait
@@ -174,6 +187,7 @@ int rori_z3_dev_info_sto_set(std::string_view dev_id, uint32_t hb_timeout_s, boo
 int rori_z3_dev_info_sto_del(std::string_view dev_id);
 
 int temp_ctrl_send_default(const TY_APS_FRAME_S& to);  // asks a thermostat of subtype 0
+int temp_ctrl_dp_to_zcl(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);  // commands one
 
 // Keeps what a device reports before it is bound. Each slot may be empty.
 struct ZIGBEE_SUBDEV_DP_CACHE_OPS_S {

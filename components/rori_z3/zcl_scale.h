@@ -10,6 +10,7 @@
 #include <string_view>
 
 #include "runtime/bytes.h"
+#include "runtime/hex_text.h"
 #include "runtime/uni_codec.h"
 
 constexpr int32_t DP_FULL_SCALE = 1000;
@@ -23,8 +24,16 @@ constexpr int32_t zcl_scale(int32_t value, int32_t from, int32_t to) {
 constexpr uint8_t zcl_level_of(int32_t brightness) {
     return uint8_t(zcl_scale(brightness, DP_FULL_SCALE, 255));
 }
+// For the devices that keep to the standard, where 255 is no level.
+constexpr uint8_t zcl_level_254_of(int32_t brightness) {
+    return uint8_t(zcl_scale(brightness, DP_FULL_SCALE, 254));
+}
+// A shade's position, 0 to 100, is a level of 2 to 254.
+constexpr uint8_t zcl_level_of_percent(int32_t percent) {
+    return uint8_t(std::clamp(percent, 0, 100) * 252 / 100 + 2);
+}
 constexpr uint8_t zcl_saturation_of(int32_t saturation) {
-    return uint8_t(zcl_scale(saturation, DP_FULL_SCALE, 254));
+    return zcl_level_254_of(saturation);
 }
 constexpr uint8_t zcl_hue_of(int32_t degrees) {
     return uint8_t(zcl_scale(degrees, DP_FULL_HUE, 254));
@@ -42,7 +51,7 @@ struct DP_HSV_S {
 
 // "00b403e801f4". None unless it is twelve hexadecimal digits.
 inline std::optional<DP_HSV_S> dp_hsv_parse(std::string_view text) {
-    if (text.size() != 12 || text.find_first_not_of("0123456789abcdefABCDEF") != text.npos)
+    if (text.size() != 12 || !is_hex_text(text))
         return std::nullopt;
     const std::vector<uint8_t> bytes = uni_ascs_to_hex(text);
     ByteReader in(bytes);

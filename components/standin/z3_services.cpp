@@ -174,6 +174,9 @@ int rex_gw_encrypt_dev_add(ENCRYPT_CTX_E, TEXT) {
 int gw_encrypt_dev_del(ENCRYPT_CTX_E, TEXT) {
     return 0;
 }
+int rex_encrypt_process_cmd(ENCRYPT_CTX_E, const REX_LOCK_CMD_S&) {
+    return OPRT_COM_ERROR;
+}
 int rex_gw_encrypt_del_dev(ENCRYPT_CTX_E, TEXT) {
     return 0;
 }
@@ -201,6 +204,9 @@ int rori_z3_dev_info_sto_set(TEXT, uint32_t, bool) {
 }
 int rori_z3_dev_info_sto_del(TEXT) {
     return 0;
+}
+int temp_ctrl_dp_to_zcl(uint32_t, const Z3_CMD_S&, TY_APS_FRAME_S&) {
+    return OPRT_COM_ERROR;
 }
 int temp_ctrl_send_default(const TY_APS_FRAME_S&) {
     return OPRT_NOT_SUPPORTED;

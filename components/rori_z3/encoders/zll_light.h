@@ -3,8 +3,8 @@
 //   DP 1 switch   2 work mode   3 brightness   4 colour temperature   5 colour   8 scene
 //
 // These lamps report nothing by themselves, so a command to one of them is
-// followed by reads of what it has changed. A DP that is refused or can't be sent
-// ends the command with -1; earlier ones stay sent.
+// followed by reads of what it has changed. That is left out after a DP that was
+// refused or not sent. See encoder.h.
 #pragma once
 
 #include "rori_z3/command/data_down.h"

@@ -1,20 +1,11 @@
 #include "rori_z3/encoders/light_scenes.h"
 
-#include <gtest/gtest.h>
-
 #include <thread>
 
 #include "rori_z3/encoders/remote_groups.h"
-#include "runtime/uni_codec.h"
+#include "tests/components/rori_z3/encoders/encoder_world.h"
 
 namespace {
-
-using BYTES = std::vector<uint8_t>;
-
-BYTES hex(std::string text) {
-    std::erase(text, ' ');
-    return uni_ascs_to_hex(text);
-}
 
 std::string times(int count, const std::string& text) {
     return count == 0 ? "" : text + times(count - 1, text);
