@@ -6,6 +6,8 @@ constexpr char BOOL[] = R"({"type":"bool"})";
 constexpr char PERCENT[] = R"({"type":"value","min":0,"max":100,"scale":0})";
 constexpr char PER_MILLE[] = R"({"type":"value","min":0,"max":1000,"scale":0})";
 constexpr char TEXT[] = R"({"type":"string","maxlen":255})";
+constexpr char LIGHT_MODE[] = R"({"type":"enum","range":["white","colour","scene","music"]})";
+constexpr char CURTAIN_CONTROL[] = R"({"type":"enum","range":["open","stop","close"]})";
 constexpr const char* RAW = nullptr;
 
 struct DP_S {
@@ -22,6 +24,7 @@ constexpr DP_S DPS[] = {
     {"homeswitch000001", 2, "switch_2", "rw", BOOL},
 
     {"homeplug00000001", 1, "switch", "rw", BOOL},
+    {"homeplug00000001", 9, "countdown", "rw", R"({"type":"value","min":0,"max":43200,"scale":0})"},
     {"homeplug00000001", 17, "kWh", "ro", R"({"type":"value","min":0,"max":2000000000,"scale":3})"},
     {"homeplug00000001", 18, "mA", "ro", R"({"type":"value","min":0,"max":65535,"scale":0})"},
     {"homeplug00000001", 19, "W", "ro", R"({"type":"value","min":0,"max":327670,"scale":1})"},
@@ -38,7 +41,7 @@ constexpr DP_S DPS[] = {
 
     // What a gateway calls any maker's colour lamp.
     {"oe0cpnjg", 1, "switch", "rw", BOOL},
-    {"oe0cpnjg", 2, "mode", "rw", R"({"type":"enum","range":["white","colour","scene","music"]})"},
+    {"oe0cpnjg", 2, "mode", "rw", LIGHT_MODE},
     {"oe0cpnjg", 3, "brightness", "rw", PER_MILLE},
     {"oe0cpnjg", 4, "temperature", "rw", PER_MILLE},
     {"oe0cpnjg", 5, "colour", "rw", TEXT},
@@ -49,6 +52,23 @@ constexpr DP_S DPS[] = {
     {"homedps000000001", 4, "speed", "rw", R"({"type":"enum","range":["low","middle","high"]})"},
     {"homedps000000001", 5, "flags", "rw", R"({"type":"bitmap","maxlen":8})"},
     {"homedps000000001", 6, "bytes", "rw", RAW},
+
+    {"homebulb00000001", 1, "switch", "rw", BOOL},
+    {"homebulb00000001", 2, "mode", "rw", LIGHT_MODE},
+    {"homebulb00000001", 3, "brightness", "rw", PER_MILLE},
+    {"homebulb00000001", 4, "temperature", "rw", PER_MILLE},
+    {"homebulb00000001", 5, "colour", "rw", TEXT},
+    {"homebulb00000001", 6, "scene", "rw", TEXT},
+
+    {"homeblind0000001", 1, "control_1", "rw", CURTAIN_CONTROL},
+    {"homeblind0000001", 2, "percent_1", "rw", PERCENT},
+    {"homeblind0000001", 4, "control_2", "rw", CURTAIN_CONTROL},
+    {"homeblind0000001", 5, "percent_2", "rw", PERCENT},
+
+    {"homeheat00000001", 1, "switch", "rw", BOOL},
+    {"homeheat00000001", 2, "setpoint", "rw", R"({"type":"value","min":5,"max":35,"scale":0})"},
+    {"homeheat00000001", 4, "mode", "rw", R"({"type":"enum","range":["cool","heat","dry","fan"]})"},
+    {"homeheat00000001", 57, "fan", "rw", R"({"type":"enum","range":["low","middle","high","auto"]})"},
 };
 
 std::string entry(const DP_S& dp) {

@@ -10,9 +10,9 @@ namespace {
 constexpr uint16_t BASIC = 0x0000, POWER = 0x0001, IDENTIFY = 0x0003, GROUPS = 0x0004,
                    SCENES = 0x0005, ON_OFF = 0x0006, LEVEL = 0x0008, OTA = 0x0019, COLOUR = 0x0300,
                    TEMPERATURE = 0x0402, HUMIDITY = 0x0405, ZONE = 0x0500, METERING = 0x0702,
-                   ELECTRICAL = 0x0B04;
+                   ELECTRICAL = 0x0B04, COVERING = 0x0102, THERMOSTAT = 0x0201, FAN = 0x0202;
 constexpr uint8_t BOOL = 0x10, MAP8 = 0x18, MAP16 = 0x19, U8 = 0x20, U16 = 0x21, U48 = 0x25,
-                  S16 = 0x29, ENUM8 = 0x30, ENUM16 = 0x31, TEXT = 0x42, EUI = 0xF0;
+                  S16 = 0x29, ENUM8 = 0x30, ENUM16 = 0x31, OCTETS = 0x41, TEXT = 0x42, EUI = 0xF0;
 constexpr int FIXED = 0, WRITABLE = 1, REPORTED = 2, HABIT = 4;  // HABIT: only of the maker "_TZ"
 
 struct USUAL_S {
@@ -37,6 +37,11 @@ constexpr USUAL_S USUAL[] = {
     {ON_OFF, 0x4001, U16, 0, WRITABLE | REPORTED},  // 0.1 s until it goes off
     {ON_OFF, 0x4002, U16, 0, WRITABLE},             // 0.1 s to stay off
     {LEVEL, 0x0000, U8, 254, REPORTED},             // brightness
+    {COVERING, 0x0008, U8, 0, REPORTED},  // percent closed
+    {COVERING, 0xF000, ENUM8, 1, REPORTED | HABIT},  // last told to 0 open, 1 stop, 2 close
+    {THERMOSTAT, 0x0012, S16, 1800, WRITABLE | REPORTED},  // heats up to 0.01 °C
+    {THERMOSTAT, 0x001C, ENUM8, 4, WRITABLE | REPORTED},  // 3 cools, 4 heats
+    {FAN, 0x0000, ENUM8, 5, WRITABLE | REPORTED},  // 1 low to 3 high, 5 automatic
     {COLOUR, 0x0000, U8, 0, REPORTED},              // hue
     {COLOUR, 0x0001, U8, 0, REPORTED},              // saturation
     {COLOUR, 0x0007, U16, 250, REPORTED},           // mireds
@@ -90,6 +95,26 @@ std::vector<RADIO_DEVICE_S> make_catalogue() {
          {{1, 0x0100, {RADIO_DP_CLUSTER}}},
          {dp(1, 1, {0}), dp(2, 2, {0, 0, 0, 0}), dp(3, 3, {'n', 'e', 'w'}), dp(4, 4, {0}),
           dp(5, 5, {0, 0, 0, 0}), dp(6, 0, {})}},
+        {"bulb",
+         "_TZ18_homebulb00000001",
+         "TS0505B",
+         MAINS,
+         {{1, 0x010D, {ON_OFF, LEVEL, COLOUR}}},
+         {{{LEVEL, 0xF000}, U16, {0xE8, 0x03}},  // brightness, 0 to 1000
+          {{COLOUR, 0xE000}, U16, {0, 0}},  // colour temperature, 0 to 1000
+          {{COLOUR, 0xE100}, U48, {0, 0, 0, 0, 0, 0}},  // hue, saturation, value
+          {{COLOUR, 0xF000}, ENUM8, {0}},  // work mode
+          {{COLOUR, 0xF003}, OCTETS, {10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}}}},  // scene
+        {"curtain",
+         "_TZ18_homeblind0000001",
+         "TS130F",
+         MAINS,
+         {{1, 0x0202, {COVERING}}, {2, 0x0202, {COVERING}}}},
+        {"thermostat",
+         "_TZ18_homeheat00000001",
+         "TS0305",
+         MAINS,
+         {{1, 0x0301, {ON_OFF, THERMOSTAT, FAN}}}},
     };
 }
 

@@ -10,6 +10,7 @@ using enum RADIO_ZCL_E;
 
 constexpr uint16_t RESET_STATE = 0xFFFE;
 constexpr uint16_t ON_TIME = 0x4001;
+constexpr uint16_t COVERING_CONTROL = 0xF000;
 constexpr uint16_t COLOUR_MODE = 0x0008, MIREDS_MIN = 0x400B, MIREDS_MAX = 0x400C;
 constexpr uint16_t ZONE_STATE = 0x0000, ZONE_TYPE = 0x0001, ZONE_CIE = 0x0010, ZONE_ID = 0x0011;
 constexpr uint8_t LEVEL_MIN = 1, BYTE_MAX = 254;
@@ -122,6 +123,37 @@ RADIO_ZCL_E on_colour_temperature(RADIO_CALL_S& call) {
     return ok;
 }
 
+// The maker's own commands for lamps: the payload is the attribute's new value.
+template <uint16_t ID>
+RADIO_ZCL_E on_value(RADIO_CALL_S& call) {
+    constexpr uint8_t OCTETS = 0x41;
+    RADIO_SLOT_S* slot = device_slot(call.node, call.at(ID));
+    if (!slot) return no_command;
+    ByteWriter value;
+    if (slot->value.type == OCTETS)
+        value.u8(uint8_t(call.in.left()));
+    else if (call.in.left() != slot->value.bytes.size())
+        return malformed;
+    device_store(call.node, *slot, value.bytes(call.in.rest()).view());
+    return ok;
+}
+
+RADIO_ZCL_E on_covering(RADIO_CALL_S& call) {
+    constexpr uint8_t CLOSE = 0x01, STOP = 0x02;
+    const uint8_t command = call.frame.command();
+    device_store(call.node, call.at(COVERING_CONTROL), command == STOP ? 1 : 2 * command);
+    if (command != STOP)
+        device_store(call.node, call.at(RADIO_POSITION.id), command == CLOSE ? 100 : 0);
+    return ok;
+}
+
+RADIO_ZCL_E on_position(RADIO_CALL_S& call) {
+    const uint8_t percent = call.in.u8();
+    if (percent > 100) return invalid_value;
+    device_store(call.node, call.at(RADIO_POSITION.id), percent);
+    return ok;
+}
+
 // A zone talks to the address that was written into it, and to nobody else.
 void send_to_cie(RADIO_NODE_S& node, uint8_t endpoint, uint8_t command, const ByteWriter& payload) {
     const RADIO_ATTR_S cie = {RADIO_ZONE_STATUS.cluster, ZONE_CIE, endpoint};
@@ -153,10 +185,19 @@ constexpr RADIO_CLUSTER_COMMAND_S COMMANDS[] = {
     {0x0006, 0x42, 5, on_timed_off},
     {0x0008, 0x00, 3, on_level},
     {0x0008, 0x04, 3, on_level},
+    {0x0008, 0xF0, 2, on_value<0xF000>},
+    {0x0102, 0x00, 0, on_covering},
+    {0x0102, 0x01, 0, on_covering},
+    {0x0102, 0x02, 0, on_covering},
+    {0x0102, 0x05, 1, on_position},
     {0x0300, 0x00, 4, on_colour<true, false>},
     {0x0300, 0x03, 3, on_colour<false, true>},
     {0x0300, 0x06, 4, on_colour<true, true>},
     {0x0300, 0x0A, 4, on_colour_temperature},
+    {0x0300, 0xE0, 2, on_value<0xE000>},
+    {0x0300, 0xE1, 6, on_value<0xE100>},
+    {0x0300, 0xF0, 1, on_value<0xF000>},
+    {0x0300, 0xF1, 10, on_value<0xF003>},
     {0x0500, 0x00, 2, on_enrolled},
 };
 

@@ -1,5 +1,5 @@
 // The commands that change a simulated device's attributes: Basic, Identify,
-// On/Off, Level, Colour and the IAS zone. A move takes no time.
+// On/Off, Level, Covering, Colour and the IAS zone. A move takes no time.
 #pragma once
 
 #include "tools/radio/zcl.h"
@@ -8,7 +8,7 @@ constexpr uint16_t RADIO_BASIC = 0x0000, RADIO_BASIC_VERSION = 0x0001;
 constexpr RADIO_ATTR_S RADIO_IDENTIFY_TIME = {0x0003, 0x0000}, RADIO_ON = {0x0006, 0x0000},
                        RADIO_LEVEL = {0x0008, 0x0000}, RADIO_HUE = {0x0300, 0x0000},
                        RADIO_SATURATION = {0x0300, 0x0001}, RADIO_MIREDS = {0x0300, 0x0007},
-                       RADIO_ZONE_STATUS = {0x0500, 0x0002};
+                       RADIO_ZONE_STATUS = {0x0500, 0x0002}, RADIO_POSITION = {0x0102, 0x0008};
 
 constexpr RADIO_ATTR_S radio_on_endpoint(RADIO_ATTR_S at, uint8_t endpoint) {
     at.endpoint = endpoint;

@@ -30,6 +30,18 @@ constexpr QUANTITY_S QUANTITIES[] = {
     {"battery", {0x0001, 0x0021}, 2, 0, 100, " % battery"},
 };
 
+// What commands set; shown for each endpoint.
+struct SETTING_S {
+    RADIO_ATTR_S at;
+    double per_unit;
+    const char* unit;
+};
+constexpr SETTING_S SETTINGS[] = {
+    {{RADIO_LEVEL.cluster, 0xF000}, 10, " % bright"},
+    {RADIO_POSITION, 1, " % closed"},
+    {{0x0201, 0x0012}, 100, " °C wanted"},
+};
+
 struct CONTACT_S {
     RADIO_ATTR_S at;
     const char* names[2];
@@ -67,6 +79,9 @@ void show(const StandInRadio& radio, const std::string& word, std::ostream& out)
         for (RADIO_ATTR_S at = contact.at; const auto value = radio.get(device.id, at);
              at.endpoint++)
             line << ", " << contact.names[ByteReader(*value).u8() & 1];
+    for (const SETTING_S& setting : SETTINGS)
+        for (RADIO_ATTR_S at = setting.at; const auto value = radio.get(device.id, at); at.endpoint++)
+            line << ", " << double(ByteReader(*value).le_signed(value->size())) / setting.per_unit << setting.unit;
     for (const QUANTITY_S& quantity : QUANTITIES) {
         const auto value = radio.get(device.id, quantity.at);
         if (!value) continue;

@@ -154,7 +154,7 @@ TEST_F(Radio, ShowsAWrongRestore) {
 TEST_F(Radio, HoldsTwoHundredDevicesOverARestart) {
     connect();
     form();
-    const auto kinds = radio_catalogue();
+    const auto kinds = radio_catalogue().first(7);  // so that the last light is the 29th
     for (size_t i = 0; i < 200; i++) radio_.pair(kinds[i % kinds.size()]);
     open();
     EXPECT_THAT(callbacks(0x24), SizeIs(200));
