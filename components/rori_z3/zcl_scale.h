@@ -51,8 +51,7 @@ struct DP_HSV_S {
 
 // "00b403e801f4". None unless it is twelve hexadecimal digits.
 inline std::optional<DP_HSV_S> dp_hsv_parse(std::string_view text) {
-    if (text.size() != 12 || !is_hex_text(text))
-        return std::nullopt;
+    if (text.size() != 12 || !is_hex_text(text)) return std::nullopt;
     const std::vector<uint8_t> bytes = uni_ascs_to_hex(text);
     ByteReader in(bytes);
     return DP_HSV_S{in.be16(), in.be16(), in.be16()};

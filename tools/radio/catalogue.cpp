@@ -23,44 +23,44 @@ struct USUAL_S {
     int flags;
 };
 constexpr USUAL_S USUAL[] = {
-    {BASIC, 0x0000, U8, 3, FIXED},                  // version of the cluster library
-    {BASIC, 0x0001, U8, 0x45, FIXED},               // of the firmware
-    {BASIC, 0xFFC1, U8, 1, WRITABLE | HABIT},       // safe mode
-    {BASIC, 0xFFDE, U8, 0, WRITABLE | HABIT},       // power to send with
-    {BASIC, 0xFFFE, ENUM8, 0, HABIT},               // a reset is under way
-    {POWER, 0x0020, U8, 30, REPORTED},              // 0.1 V
-    {POWER, 0x0021, U8, 200, REPORTED},             // half percents
-    {IDENTIFY, 0x0000, U16, 0, WRITABLE},           // seconds left
-    {GROUPS, 0x0000, MAP8, 0, FIXED},               // it keeps no names
-    {SCENES, 0x0004, MAP8, 0, FIXED},               // nor here
-    {ON_OFF, 0x0000, BOOL, 0, REPORTED},            // on
-    {ON_OFF, 0x4001, U16, 0, WRITABLE | REPORTED},  // 0.1 s until it goes off
-    {ON_OFF, 0x4002, U16, 0, WRITABLE},             // 0.1 s to stay off
-    {LEVEL, 0x0000, U8, 254, REPORTED},             // brightness
-    {COVERING, 0x0008, U8, 0, REPORTED},  // percent closed
-    {COVERING, 0xF000, ENUM8, 1, REPORTED | HABIT},  // last told to 0 open, 1 stop, 2 close
+    {BASIC, 0x0000, U8, 3, FIXED},                         // version of the cluster library
+    {BASIC, 0x0001, U8, 0x45, FIXED},                      // of the firmware
+    {BASIC, 0xFFC1, U8, 1, WRITABLE | HABIT},              // safe mode
+    {BASIC, 0xFFDE, U8, 0, WRITABLE | HABIT},              // power to send with
+    {BASIC, 0xFFFE, ENUM8, 0, HABIT},                      // a reset is under way
+    {POWER, 0x0020, U8, 30, REPORTED},                     // 0.1 V
+    {POWER, 0x0021, U8, 200, REPORTED},                    // half percents
+    {IDENTIFY, 0x0000, U16, 0, WRITABLE},                  // seconds left
+    {GROUPS, 0x0000, MAP8, 0, FIXED},                      // it keeps no names
+    {SCENES, 0x0004, MAP8, 0, FIXED},                      // nor here
+    {ON_OFF, 0x0000, BOOL, 0, REPORTED},                   // on
+    {ON_OFF, 0x4001, U16, 0, WRITABLE | REPORTED},         // 0.1 s until it goes off
+    {ON_OFF, 0x4002, U16, 0, WRITABLE},                    // 0.1 s to stay off
+    {LEVEL, 0x0000, U8, 254, REPORTED},                    // brightness
+    {COVERING, 0x0008, U8, 0, REPORTED},                   // percent closed
+    {COVERING, 0xF000, ENUM8, 1, REPORTED | HABIT},        // last told to 0 open, 1 stop, 2 close
     {THERMOSTAT, 0x0012, S16, 1800, WRITABLE | REPORTED},  // heats up to 0.01 °C
-    {THERMOSTAT, 0x001C, ENUM8, 4, WRITABLE | REPORTED},  // 3 cools, 4 heats
-    {FAN, 0x0000, ENUM8, 5, WRITABLE | REPORTED},  // 1 low to 3 high, 5 automatic
-    {COLOUR, 0x0000, U8, 0, REPORTED},              // hue
-    {COLOUR, 0x0001, U8, 0, REPORTED},              // saturation
-    {COLOUR, 0x0007, U16, 250, REPORTED},           // mireds
-    {COLOUR, 0x0008, ENUM8, 2, FIXED},              // which of them count
-    {COLOUR, 0x400B, U16, 153, FIXED},              // the coldest
-    {COLOUR, 0x400C, U16, 500, FIXED},              // the warmest
-    {TEMPERATURE, 0x0000, S16, 2150, REPORTED},     // 0.01 °C
-    {HUMIDITY, 0x0000, U16, 4500, REPORTED},        // 0.01 %
-    {ZONE, 0x0000, ENUM8, 0, FIXED},                // enrolled
-    {ZONE, 0x0001, ENUM16, 0x0015, FIXED},          // a contact
-    {ZONE, 0x0002, MAP16, 0, FIXED},                // 1 open, 4 tampered with
-    {ZONE, 0x0010, EUI, 0, WRITABLE},               // whom it tells
-    {ZONE, 0x0011, U8, 0xFF, FIXED},                // its number there
-    {METERING, 0x0000, U48, 0, REPORTED},           // 0.01 kWh
-    {ELECTRICAL, 0x0505, U16, 230, REPORTED},       // V
-    {ELECTRICAL, 0x0508, U16, 0, REPORTED},         // mA
-    {ELECTRICAL, 0x050B, S16, 0, REPORTED},         // W
-    {ELECTRICAL, 0x0603, U16, 1, FIXED},            // what divides the next
-    {ELECTRICAL, 0x0802, S16, 16, FIXED},           // A at most
+    {THERMOSTAT, 0x001C, ENUM8, 4, WRITABLE | REPORTED},   // 3 cools, 4 heats
+    {FAN, 0x0000, ENUM8, 5, WRITABLE | REPORTED},          // 1 low to 3 high, 5 automatic
+    {COLOUR, 0x0000, U8, 0, REPORTED},                     // hue
+    {COLOUR, 0x0001, U8, 0, REPORTED},                     // saturation
+    {COLOUR, 0x0007, U16, 250, REPORTED},                  // mireds
+    {COLOUR, 0x0008, ENUM8, 2, FIXED},                     // which of them count
+    {COLOUR, 0x400B, U16, 153, FIXED},                     // the coldest
+    {COLOUR, 0x400C, U16, 500, FIXED},                     // the warmest
+    {TEMPERATURE, 0x0000, S16, 2150, REPORTED},            // 0.01 °C
+    {HUMIDITY, 0x0000, U16, 4500, REPORTED},               // 0.01 %
+    {ZONE, 0x0000, ENUM8, 0, FIXED},                       // enrolled
+    {ZONE, 0x0001, ENUM16, 0x0015, FIXED},                 // a contact
+    {ZONE, 0x0002, MAP16, 0, FIXED},                       // 1 open, 4 tampered with
+    {ZONE, 0x0010, EUI, 0, WRITABLE},                      // whom it tells
+    {ZONE, 0x0011, U8, 0xFF, FIXED},                       // its number there
+    {METERING, 0x0000, U48, 0, REPORTED},                  // 0.01 kWh
+    {ELECTRICAL, 0x0505, U16, 230, REPORTED},              // V
+    {ELECTRICAL, 0x0508, U16, 0, REPORTED},                // mA
+    {ELECTRICAL, 0x050B, S16, 0, REPORTED},                // W
+    {ELECTRICAL, 0x0603, U16, 1, FIXED},                   // what divides the next
+    {ELECTRICAL, 0x0802, S16, 16, FIXED},                  // A at most
 };
 
 RADIO_VALUE_S dp(uint16_t id, uint8_t type, RADIO_BYTES bytes) {
@@ -100,10 +100,10 @@ std::vector<RADIO_DEVICE_S> make_catalogue() {
          "TS0505B",
          MAINS,
          {{1, 0x010D, {ON_OFF, LEVEL, COLOUR}}},
-         {{{LEVEL, 0xF000}, U16, {0xE8, 0x03}},  // brightness, 0 to 1000
-          {{COLOUR, 0xE000}, U16, {0, 0}},  // colour temperature, 0 to 1000
+         {{{LEVEL, 0xF000}, U16, {0xE8, 0x03}},         // brightness, 0 to 1000
+          {{COLOUR, 0xE000}, U16, {0, 0}},              // colour temperature, 0 to 1000
           {{COLOUR, 0xE100}, U48, {0, 0, 0, 0, 0, 0}},  // hue, saturation, value
-          {{COLOUR, 0xF000}, ENUM8, {0}},  // work mode
+          {{COLOUR, 0xF000}, ENUM8, {0}},               // work mode
           {{COLOUR, 0xF003}, OCTETS, {10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}}}},  // scene
         {"curtain",
          "_TZ18_homeblind0000001",

@@ -80,8 +80,10 @@ void show(const StandInRadio& radio, const std::string& word, std::ostream& out)
              at.endpoint++)
             line << ", " << contact.names[ByteReader(*value).u8() & 1];
     for (const SETTING_S& setting : SETTINGS)
-        for (RADIO_ATTR_S at = setting.at; const auto value = radio.get(device.id, at); at.endpoint++)
-            line << ", " << double(ByteReader(*value).le_signed(value->size())) / setting.per_unit << setting.unit;
+        for (RADIO_ATTR_S at = setting.at; const auto value = radio.get(device.id, at);
+             at.endpoint++)
+            line << ", " << double(ByteReader(*value).le_signed(value->size())) / setting.per_unit
+                 << setting.unit;
     for (const QUANTITY_S& quantity : QUANTITIES) {
         const auto value = radio.get(device.id, quantity.at);
         if (!value) continue;

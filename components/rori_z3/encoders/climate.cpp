@@ -43,10 +43,8 @@ int unit_power(ENCODING_S& enc) {
 }
 
 constexpr ROW_S UNIT_ROWS[] = {
-    own(1, unit_power<HEAT>),
-    attr(2, THERMO, HEATING_SETPOINT, INT16, DEGREES),
-    attr(108, THERMO, 0x9000, ENUM8),
-    attr(109, THERMO, 0x9002, BOOL),
+    own(1, unit_power<HEAT>),         attr(2, THERMO, HEATING_SETPOINT, INT16, DEGREES),
+    attr(108, THERMO, 0x9000, ENUM8), attr(109, THERMO, 0x9002, BOOL),
     attr(115, THERMO, 0x9004, ENUM8),
 };
 constexpr ROW_S QANDOR_UNIT_ROWS[] = {own(1, unit_power<MODE_ON>)};
@@ -60,10 +58,8 @@ constexpr TABLE_S UNIT = {
 };
 
 constexpr ROW_S STD_UNIT_ROWS[] = {
-    own(1, unit_power<HEAT>),
-    attr(2, THERMO, HEATING_SETPOINT, INT16, DEGREES),
-    attr(4, THERMO, 0x9000, ENUM8),
-    attr(29, THERMO, 0x9002, BOOL),
+    own(1, unit_power<HEAT>),        attr(2, THERMO, HEATING_SETPOINT, INT16, DEGREES),
+    attr(4, THERMO, 0x9000, ENUM8),  attr(29, THERMO, 0x9002, BOOL),
     attr(59, THERMO, 0x9004, ENUM8),
 };
 constexpr TABLE_S STD_UNIT = climate_table(STD_UNIT_ROWS, UNIT.label, "Standard handle");
@@ -106,12 +102,9 @@ int qandor_power_or_mode(ENCODING_S& enc) {
 constexpr char THERMOSTAT_LABEL[] = "Thermostat set";
 
 constexpr ROW_S THERMOSTAT_ROWS[] = {
-    own(any_of(POWER_DP, 4), power_or_mode),
-    attr(2, THERMO, HEATING_SETPOINT, INT16, DEGREES),
-    attr(5, FAN, FAN_MODE, ENUM8, FROM_1),
-    attr(108, THERMO, 0x9000, ENUM8),
-    attr(109, THERMO, 0x9002, BOOL),
-    attr(115, THERMO, 0x9004, ENUM8),
+    own(any_of(POWER_DP, 4), power_or_mode), attr(2, THERMO, HEATING_SETPOINT, INT16, DEGREES),
+    attr(5, FAN, FAN_MODE, ENUM8, FROM_1),   attr(108, THERMO, 0x9000, ENUM8),
+    attr(109, THERMO, 0x9002, BOOL),         attr(115, THERMO, 0x9004, ENUM8),
 };
 constexpr TABLE_S THERMOSTAT = climate_table(THERMOSTAT_ROWS, THERMOSTAT_LABEL);
 
@@ -340,6 +333,7 @@ int DevDataDown_QandorTempControllerM3(uint32_t uddd, const Z3_CMD_S& cmd, TY_AP
     return encode(M3, uddd, cmd, frame);
 }
 
-int DevDataDown_QandorAllInOneThermostat(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame) {
+int DevDataDown_QandorAllInOneThermostat(uint32_t uddd, const Z3_CMD_S& cmd,
+                                         TY_APS_FRAME_S& frame) {
     return encode(ALL_IN_ONE, uddd, cmd, frame);
 }

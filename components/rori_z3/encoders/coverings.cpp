@@ -45,7 +45,7 @@ constexpr ROW_S STD_SWITCH_ROWS[] = {
     command(any_of(2, 5), COVERING, GO_TO_PERCENT, UINT8),
     attr(any_of(3, 6), COVERING, 0xF001, ENUM8),  // calibration
     attr(7, ON_OFF, 0x5000, ENUM8),
-    attr({8, 9}, COVERING, 0xF002, ENUM8),                              // direction
+    attr({8, 9}, COVERING, 0xF002, ENUM8),                             // direction
     attr({10, 11}, COVERING, 0xF003, UINT16, {.convert = times<10>}),  // travel time
     attr({12, 13}, COVERING, 0x8000, ENUM8),
     attr(14, ON_OFF, 0x8001, ENUM8),

@@ -257,9 +257,9 @@ struct TABLE_S {
     std::span<const SUBTYPE_ROWS_S> subtypes = {};
     WAY_E way = WAY_E::by_dp;
     SCENE_E scene = SCENE_E::by_row;
-    const char* entry = nullptr;  // for the debug log: at the start,
-    const char* trace = nullptr;  // with each DP's id,
-    const char* label = nullptr;  // and with each frame
+    const char* entry = nullptr;                       // for the debug log: at the start,
+    const char* trace = nullptr;                       // with each DP's id,
+    const char* label = nullptr;                       // and with each frame
     const char* failed = "call msg send api failed.";  // gets the result of the send
     REFUSAL_S unknown = UNKNOWN_DP;
     REFUSAL_S unknown_raw = UNKNOWN_RAW_DP;
@@ -281,10 +281,10 @@ struct ENCODING_S {
     const ROW_S& row;
     uint32_t uddd;
     const Z3_CMD_S& cmd;
-    const OBJ_DP_S& dp;  // of a raw DP only the id
-    TY_APS_FRAME_S to;   // a copy: a row may address its frames otherwise
-    uint8_t endpoint;    // 0: by DP
-    int failure = 0;     // the first
+    const OBJ_DP_S& dp;                 // of a raw DP only the id
+    TY_APS_FRAME_S to;                  // a copy: a row may address its frames otherwise
+    uint8_t endpoint;                   // 0: by DP
+    int failure = 0;                    // the first
     std::vector<uint8_t> reached = {};  // endpoints
 
     uint8_t subtype() const { return rori_z3_uddd_subtype(uddd); }
@@ -299,7 +299,7 @@ struct ENCODING_S {
     int command(uint16_t cluster, uint8_t cmd_id, const FIELD_S& field, int64_t value,
                 std::vector<uint8_t> head = {}, const std::vector<uint8_t>& tail = {});
     int write(uint16_t cluster, uint16_t attribute, const FIELD_S& field, int64_t value);
-    int sent(int result);  // of what another module has sent for this DP
+    int sent(int result);     // of what another module has sent for this DP
     int report_back() const;  // an enum that the device knows nothing of; the report's result
     int refuse(const REFUSAL_S& refusal) const;
 };

@@ -138,7 +138,8 @@ int DevDataDown_HaRemoteOnOff(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S
     return encode(ON_OFF_REMOTE, uddd, cmd, frame);
 }
 
-int rori_z3_DevDataDown_8scene_dimmable_switch(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame) {
+int rori_z3_DevDataDown_8scene_dimmable_switch(uint32_t uddd, const Z3_CMD_S& cmd,
+                                               TY_APS_FRAME_S& frame) {
     const int own_ret = encode(EIGHT_SCENES_OWN, uddd, cmd, frame);
     if (cmd.raw) return own_ret;
     if (std::ranges::all_of(cmd.obj->dps, is_eight_scenes_own)) {

@@ -9,5 +9,6 @@ int DevDataDown_HaSensor(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& fra
 int DevDataDown_HaTempSensor(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);
 int HaTempSensor_HM_AIR(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);
 
-int DevDataDown_Cat17(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);  // it can only show itself
+int DevDataDown_Cat17(uint32_t uddd, const Z3_CMD_S& cmd,
+                      TY_APS_FRAME_S& frame);  // it can only show itself
 int DevDataDown_SimpleSensorLight(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);

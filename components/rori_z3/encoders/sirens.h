@@ -4,4 +4,5 @@
 #include "rori_z3/command/data_down.h"
 
 int DevDataDown_HaIasWd(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);
-int DevDataDown_HaIasWdLight(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);  // with a light
+int DevDataDown_HaIasWdLight(uint32_t uddd, const Z3_CMD_S& cmd,
+                             TY_APS_FRAME_S& frame);  // with a light

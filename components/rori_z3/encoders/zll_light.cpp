@@ -82,7 +82,8 @@ int DevDataDown_ZllLight(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& fra
 
 int rori_z3_ctrl_data_down(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame) {
     if (const int ret = encode(LIGHT, uddd, cmd, frame)) return ret;
-    if (frame.sendMode == Z3_SEND_UNICAST) rori_z3_light_state_read(frame, changed_by(cmd.obj->dps));
+    if (frame.sendMode == Z3_SEND_UNICAST)
+        rori_z3_light_state_read(frame, changed_by(cmd.obj->dps));
     return 0;
 }
 

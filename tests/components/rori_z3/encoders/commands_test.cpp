@@ -39,8 +39,9 @@ TEST(Commands, GoOnAfterAFailedSendAndTellOfIt) {
 TEST(Commands, ToAGroupReachTheGroupOfEachGang) {
     EXPECT_EQ(send(0x200201, {flag(2, 1), flag(13, 0)}, DTT_SCT_MNC, 20000),
               SENT_S{"@20001 0006 01; @20000 0006 00"});
-    EXPECT_EQ(send(0xB10, {flag(1, 1), num(3, 1)}, DTT_SCT_MNC, 20000),
-              SENT_S{"@20000 0006 01; 64 0006 read 0000; @20000 0008 00 010000; 64 0008 read 0000"});
+    EXPECT_EQ(
+        send(0xB10, {flag(1, 1), num(3, 1)}, DTT_SCT_MNC, 20000),
+        SENT_S{"@20000 0006 01; 64 0006 read 0000; @20000 0008 00 010000; 64 0008 read 0000"});
 }
 
 TEST(Commands, OfASensorGoToItsGroupButItsSettingsDoNot) {
@@ -100,7 +101,9 @@ TEST(DimmerLimits, TakeTheMissingHalfFromWhatIsKnown) {
     device_holds({num(3, 100), num(5, 800), num(9, 500), num(101, 600), num(106, 200)});
     expect_all({
         {0x200B80, {num(3, 200)}, "1 0008 write 00fc21cc33"},
-        {0x200B80, {num(5, 1000), num(11, 800)}, "1 0008 write 00fc21ff1a; 2 0008 write 00fc21cc80"},
+        {0x200B80,
+         {num(5, 1000), num(11, 800)},
+         "1 0008 write 00fc21ff1a; 2 0008 write 00fc21cc80"},
         {0x200B80, {num(11, 400)}, "", 0, "switch2 range error min: 128, max: 102"},
         {0xB91, {num(3, 100), num(107, 800)}, "1 0008 write 00fc21991a; 2 0008 write 00fc21cc33"},
     });
@@ -123,7 +126,8 @@ TEST(LightFamilies, EachGetTheirOwnFrame) {
         {LAMP, {"LGT_TYA", "LGT_TYB"}, "@20000" + b},
         {LAMP, {"LGT_LL", "LGT_TYA", "LGT_TYA-LGT_TYB"}, "@9999" + a, 9999},
         {LAMP, {"LGT_TYB", "LGT_LL"}, "@65530" + b, 65530, -2},
-        {ZLL_LAMP, {"LGT_LL", "LGT_TYB-LGT_TYA", "LGT_TYB"},
+        {ZLL_LAMP,
+         {"LGT_LL", "LGT_TYB-LGT_TYA", "LGT_TYB"},
          "@20000" + b + "; @20001" + a + "; @20009" + zll},
         {ZLL_LAMP, {"LGT_LL", "other"}, "@20000" + zll + "; @20009" + zll},
         {REMOTE, {}, "@20000" + a},
@@ -226,7 +230,8 @@ TEST(Remotes, FindTheirGroupInTheFileAndThenInTheTable) {
         {0x1200, {str(10, "00b403e801f4")}, "@7 0300 06 7ffe000080"},
         {0x1200, {pick(6, 1), pick(7, 2)}, "", -3586},
     });
-    for (const char* unfit : {"00124b0001020304_2,\n00124b0001020305_7,", "00124b0001020305_65543,"}) {
+    for (const char* unfit :
+         {"00124b0001020304_2,\n00124b0001020305_7,", "00124b0001020305_65543,"}) {
         put_file(file, unfit);
         EXPECT_EQ(switch_on(), SENT_S{"@4 0006 01"}) << unfit;
     }
@@ -254,8 +259,11 @@ TEST(Remotes, TakeSettingsAndEchoTheirScenes) {
     remote_dimmable_scene_save_group(DEVICE, 17);
     expect_all({
         {EIGHT, {pick(101, 1), flag(6, 1)}, indicator + "; @17 0006 01"},
-        {EIGHT, {pick(6, 1), str(30, "05464601016803e801f400000000")},
-         "@17 0300 f1 0500c6c668d0e8f40000", 0, "dp 6 type err"},
+        {EIGHT,
+         {pick(6, 1), str(30, "05464601016803e801f400000000")},
+         "@17 0300 f1 0500c6c668d0e8f40000",
+         0,
+         "dp 6 type err"},
     });
 }
 

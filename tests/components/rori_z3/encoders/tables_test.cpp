@@ -109,7 +109,10 @@ TEST(Encoders, Climate) {
         {0x624, {pick(102, 1), flag(39, 1)}, "1 0000 write 02801001", 0, "ucType 0x0024."},
         {0x625, {num(102, 1)}, "1 0202 write 0e902001"},
         {0x626, {flag(119, 1)}, "1 0201 write 0a901001"},
-        {0x620, {pick(4, 2), pick(4, 9)}, "1 0201 write 1c003008; 1 0201 write 1c003009", 0,
+        {0x620,
+         {pick(4, 2), pick(4, 9)},
+         "1 0201 write 1c003008; 1 0201 write 1c003009",
+         0,
          "Thermostat mode not in range:9"},
         {0x620, {pick(107, 0), num(130, 2)}, "1 0202 write 009030ff; 1 0006 00"},
     });
