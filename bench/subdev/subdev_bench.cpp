@@ -13,6 +13,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/tal_log.h"
+#include "runtime/uni_time.h"
 #include "smart_frame/dp_model.h"
 #include "storage/rcd_db.h"
 #include "storage/rori_ws_db.h"
@@ -57,7 +58,7 @@ std::string schema() {
 }
 
 void open_stores(const TempDir& dir) {
-    if (tal_log_create_manage_and_init(LOG_LEVEL_ERR, 1024, tkl_log_output) != 0) abort();
+    if (rori_base_utilities_init() || tal_log_set_level(LOG_LEVEL_ERR)) abort();
     const auto loaded = [](GW_CNTL_S& gw) { return gw.is_init = true, 0; };
     if (ws_db_init(dir.path()) || rcd_db_init(dir.path()) || gw_cntl_update(loaded)) abort();
 }
