@@ -132,6 +132,7 @@ TEST_F(FwUpgrade, ChecksForSilentUpgrades) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         ASSERT_EQ(cloud_.answer("rori.device.upgrade.silent.get", c.answer), 0);
+        if (c.answer.empty()) cloud_.fail(1, "SERVER_BUSY");
         std::string next;
         Counter answered;
         ASSERT_EQ(rori_svc_upgrade_post_result({[](std::string& id) {
