@@ -20,10 +20,12 @@ namespace {
 
 using namespace std::chrono;
 
+constexpr int ROUNDS = 200;
+
 // The median. Between two, the host falls idle and its gap passes.
 double microseconds_of(const std::function<void()>& work) {
     std::vector<double> times;
-    for (int i = 0; i < 200; ++i) {
+    for (int i = 0; i < ROUNDS; ++i) {
         std::this_thread::sleep_for(15ms);
         const auto begin = steady_clock::now();
         work();
@@ -52,7 +54,19 @@ std::string add_lamps(StandInRadio& radio, DeviceLayerPort& layer, int count) {
     return lamp;
 }
 
-double report_us(StandInRadio& radio, DeviceLayerPort& layer, const std::string& lamp) {
+double processor_us(clockid_t thread) {
+    timespec time{};
+    clock_gettime(thread, &time);
+    return double(time.tv_sec) * 1e6 + double(time.tv_nsec) / 1e3;
+}
+
+struct REPORT_S {
+    double us;       // with the stand-in's share, which grows with its devices
+    double host_us;  // of the processor, in the host's thread
+};
+
+REPORT_S time_report(StandInRadio& radio, DeviceLayerPort& layer, const std::string& lamp,
+                     clockid_t host) {
     uint8_t sequence = 0;
     const auto report = [&](const std::string& from) {
         radio.send(from, {0x0402, {0x18, ++sequence, 0x0A, 0, 0, 0x29, 1, 0}});
@@ -61,7 +75,9 @@ double report_us(StandInRadio& radio, DeviceLayerPort& layer, const std::string&
     for (const auto& device : radio.state().devices)  // so that the filter knows all
         if (device.id != lamp) sequence += 100, report(device.id);
     sequence = 0;
-    return microseconds_of([&] { report(lamp); });
+    const double before_us = processor_us(host);
+    const double us = microseconds_of([&] { report(lamp); });
+    return {us, (processor_us(host) - before_us) / ROUNDS};
 }
 
 }  // namespace
@@ -74,9 +90,11 @@ int main(int, char** argv) {
     need(rori_gw_host_start({"/dev/ttyS1", "/tmp", "/tmp", "/tmp", "/tmp"}) == 0, "host");
     const double bare =
         microseconds_of([] { need(ezspNetworkState() == ZB_NO_NETWORK, "command"); });
-    std::thread([] {
+    std::thread loop([] {
         for (;;) rori_gw_host_pass(-1);
-    }).detach();
+    });
+    clockid_t host;
+    need(pthread_getcpuclockid(loop.native_handle(), &host) == 0, "clock");
     layer.send(TO_HOST_E::form_network, Z3_FORM_S{false, true, 1, 8, 15});
     need(layer.next<TAL_ZG_NWK_INFO_S>(FROM_HOST_E::network_info).has_value(), "network");
     layer.send(TO_HOST_E::permit_join, uint16_t{3600});
@@ -96,13 +114,16 @@ int main(int, char** argv) {
         layer.send(TO_HOST_E::send_frame, on);
         arrived.acquire();
     });
-    const double up = report_us(radio, layer, lamp);
-    const double up_200 = report_us(radio, layer, add_lamps(radio, layer, 190));
+    const REPORT_S up = time_report(radio, layer, lamp, host);
+    const REPORT_S up_200 = time_report(radio, layer, add_lamps(radio, layer, 190), host);
 
     std::printf("bare command          %6.0f us\n", bare);
     std::printf("command to the radio  %6.0f us  %.2f times that\n", down, down / bare);
-    std::printf("report, 10 devices    %6.0f us  %.2f times that\n", up, up / bare);
-    std::printf("report, 200 devices   %6.0f us  %.2f times that of 10\n", up_200, up_200 / up);
+    std::printf("report, 10 devices    %6.0f us  %.2f times that\n", up.us, up.us / bare);
+    std::printf("report, 200 devices   %6.0f us  %.2f times that of 10\n", up_200.us,
+                up_200.us / up.us);
+    std::printf("the host's share      %6.0f us  %.2f times that of 10\n", up_200.host_us,
+                up_200.host_us / up.host_us);
     std::fflush(stdout);
     _exit(0);  // not exit(): the host still runs
 }

@@ -9,6 +9,7 @@
 #include "runtime/bytes.h"
 #include "runtime/gw_thread_pool_temp.h"
 #include "runtime/log_call.h"
+#include "runtime/plat_clock.h"
 #include "runtime/tal_os.h"
 #include "storage/rori_ws_db.h"
 #include "subdev/subdev_api.h"
@@ -50,7 +51,8 @@ bool is_channel(int64_t number) {
 }
 
 bool reaches_channel(uint8_t wanted) {
-    for (int reads = 0; reads < CHANNEL_READS; ++reads) {
+    const int64_t until_ms = plat_now_ms() + plat_peer_ms(CHANNEL_READS * CHANNEL_READ_MS);
+    while (plat_now_ms() < until_ms) {
         tal_system_sleep(CHANNEL_READ_MS);
         if (uint8_t channel = 0; rori_z3_get_channel(channel) == 0 && channel == wanted)
             return true;
