@@ -14,6 +14,7 @@ int rori_iot_get_group_scene_by_dev(uint16_t& group_id, uint16_t& scene_id, size
 // Not 0: it has no member with that index.
 int rori_iot_get_one_dev_by_group_scene(uint16_t group_id, uint16_t scene_id, size_t index,
                                         std::string& dev_id);
+int rori_iot_group_del(uint16_t group_id);  // with its scenes
 int rori_iot_group_scene_cmd_exec(std::string_view group_id, uint16_t scene_id, uint8_t dpid);
 
 // A group's flags: texts that its users keep there, each once. Empty also without the group.

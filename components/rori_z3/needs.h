@@ -60,6 +60,7 @@ int rori_zigbee_lc_dp_raw_report(std::string_view dev_id, uint8_t dpid,
 
 int rori_z3_user_dev_load();
 int rori_z3_user_dev_db_is_empty();
+int rori_z3_user_dev_db_clear();
 int rori_z3_user_dev_match(std::string_view manu_name, std::string_view model);
 int rori_z3_user_dev_find(std::string_view dev_id);
 int rori_z3_user_dev_join(const TY_Z3_DEV_IF_S& dev);
@@ -75,6 +76,7 @@ int rori_z3_user_dev_upgrade_end(std::string_view dev_id, int status, uint8_t ve
 int rori_z3_lua_dev_register(std::string_view dev_id, std::string_view key, uint8_t endpoint);
 int rori_z3_lua_dev_config(std::string_view dev_id);
 int rori_z3_lua_dev_del(std::string_view dev_id);
+int rori_z3_lua_reset();
 
 // 0: a script has taken it, or has answered.
 int rori_z3_lua_data_report(TY_APS_FRAME_S& frame);
@@ -130,6 +132,7 @@ int rori_reliable_trd_father_check(std::string_view child_id);
 struct RELIABLE_TRD_OPS_S {
     std::function<void(const TY_Z3_DEV_IF_S& dev, uint32_t uddd, std::string_view version)> join;
     std::function<void(std::string_view dev_id)> heard;
+    std::function<void(std::string_view dev_id, std::string_view version)> version;  // a new one
     std::function<void(std::string_view dev_id)> upgrade_progress;
     std::function<void()> tick;  // each second of the status queries after the start
     std::function<void(std::string_view dev_id, std::span<const OBJ_DP_S> dps)> obj_report;
@@ -172,6 +175,16 @@ struct REX_LOCK_CMD_S {
 };
 int rex_encrypt_process_cmd(ENCRYPT_CTX_E ctx, const REX_LOCK_CMD_S& cmd);
 
+struct REX_LOCK_ANSWER_S {
+    uint32_t ack_type = 0;    // of the command that it answers; only 0 is reported
+    uint8_t result_dpid = 0;  // 0: it was part of a key exchange
+    uint8_t result_dp_type = 0;
+    std::vector<uint8_t> result = {};  // the DP's bare value
+};
+// `data` is the frame behind its counter. On "delay_queue".
+int rex_encrypt_process_rept(ENCRYPT_CTX_E ctx, std::string_view dev_id,
+                             std::span<const uint8_t> data, REX_LOCK_ANSWER_S& out);
+
 constexpr int OPRT_ENCRYPT_SYNC_CLOUD = -2050;  // the cloud's list was not to be had
 int encrypt_sync_config(ENCRYPT_CTX_E ctx);     // may ask the cloud
 uint32_t gw_encrypt_adjust_sync_time(ENCRYPT_CTX_E ctx, uint32_t period_s);  // seconds to wait
@@ -188,6 +201,11 @@ int rori_z3_dev_info_sto_del(std::string_view dev_id);
 
 int temp_ctrl_send_default(const TY_APS_FRAME_S& to);  // asks a thermostat of subtype 0
 int temp_ctrl_dp_to_zcl(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);  // commands one
+void temp_ctrl_report_parse(const TY_APS_FRAME_S& frame, std::string_view dev_id);   // and hears it
+
+int rori_svc_ir_attribute_report(uint8_t type_index, uint8_t version, std::string_view dev_id);
+// A code that was learned. May wait for the cloud.
+int gw_svc_ir_study_report(std::string_view dev_id, std::span<const uint8_t> code);
 
 // Keeps what a device reports before it is bound. Each slot may be empty.
 struct ZIGBEE_SUBDEV_DP_CACHE_OPS_S {

@@ -9,6 +9,9 @@ int rori_iot_get_group_scene_by_dev(uint16_t&, uint16_t&, size_t, std::string_vi
 int rori_iot_get_one_dev_by_group_scene(uint16_t, uint16_t, size_t, std::string&) {
     return OPRT_NOT_FOUND;
 }
+int rori_iot_group_del(uint16_t) {
+    return OPRT_NOT_FOUND;
+}
 int rori_iot_group_scene_cmd_exec(std::string_view, uint16_t, uint8_t) {
     return OPRT_NOT_FOUND;
 }

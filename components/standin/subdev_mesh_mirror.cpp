@@ -33,6 +33,10 @@ int subdev_dp_subscribe_ext_reg() {
     return OPRT_OK;
 }
 
+int gw_subdev_dp_subscribe_get(std::string_view, uint8_t, std::vector<DP_SUBSCRIBER_S>&) {
+    return OPRT_COM_ERROR;
+}
+
 int gw_subdev_dp_sync_transfer_init() {
     return OPRT_OK;
 }

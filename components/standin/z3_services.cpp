@@ -48,6 +48,9 @@ int rori_z3_user_dev_load() {
 int rori_z3_user_dev_db_is_empty() {
     return 1;
 }
+int rori_z3_user_dev_db_clear() {
+    return 0;
+}
 int rori_z3_user_dev_match(TEXT, TEXT) {
     return 0;
 }
@@ -84,6 +87,9 @@ int rori_z3_lua_data_report(TY_APS_FRAME_S&) {
 }
 int rori_z3_lua_dev_del(TEXT) {
     return -1;
+}
+int rori_z3_lua_reset() {
+    return 0;
 }
 int rori_z3_lua_data_down(TEXT, const Z3_CMD_S&) {
     return -1;
@@ -180,6 +186,9 @@ int rex_encrypt_process_cmd(ENCRYPT_CTX_E, const REX_LOCK_CMD_S&) {
 int rex_gw_encrypt_del_dev(ENCRYPT_CTX_E, TEXT) {
     return 0;
 }
+int rex_encrypt_process_rept(ENCRYPT_CTX_E, TEXT, std::span<const uint8_t>, REX_LOCK_ANSWER_S&) {
+    return OPRT_COM_ERROR;
+}
 int encrypt_sync_config(ENCRYPT_CTX_E) {
     return 0;
 }
@@ -209,6 +218,13 @@ int temp_ctrl_dp_to_zcl(uint32_t, const Z3_CMD_S&, TY_APS_FRAME_S&) {
     return OPRT_COM_ERROR;
 }
 int temp_ctrl_send_default(const TY_APS_FRAME_S&) {
+    return OPRT_NOT_SUPPORTED;
+}
+void temp_ctrl_report_parse(const TY_APS_FRAME_S&, TEXT) {}
+int rori_svc_ir_attribute_report(uint8_t, uint8_t, TEXT) {
+    return OPRT_NOT_SUPPORTED;
+}
+int gw_svc_ir_study_report(TEXT, std::span<const uint8_t>) {
     return OPRT_NOT_SUPPORTED;
 }
 

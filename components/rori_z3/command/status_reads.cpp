@@ -145,11 +145,11 @@ constexpr READ_S LIGHTS[] = {
     {all<dimmer, other_than<0x8D, 0x8E>>, Z3_CLUSTER_LEVEL, ALL, {0x0000, 0xFC00, 0xFC01, 0xFC02}},
     {dimmer, Z3_CLUSTER_COLOUR, ALL, {0xF000}},
 
-    {subtype<0x00>, Z3_CLUSTER_COLOUR, 1, {0x0000}},
+    {subtype<0x00>, Z3_CLUSTER_COLOUR, 1, {0x0007}},
     {subtype<0x00>, Z3_CLUSTER_ON_OFF, 1, {0x0000}},
     {subtype<0x00>, Z3_CLUSTER_LEVEL, 1, {0x0000}},
     {subtype<0x00>, Z3_CLUSTER_LEVEL, 2, {0x0000}},
-    {subtype<0x00>, Z3_CLUSTER_COLOUR, 2, {0x0000}},
+    {subtype<0x00>, Z3_CLUSTER_COLOUR, 2, {0x0000, 0x0001}},
     {subtype<0x00>, Z3_CLUSTER_LEVEL, 3, {0x0000}},
 
     {subtype<0x05, 0x06, 0x07>, Z3_CLUSTER_ON_OFF, 1, {0x0000, 0x4001, 0x4002}},
@@ -166,7 +166,7 @@ constexpr READ_S LIGHTS[] = {
 };
 
 constexpr READ_S SIRENS[] = {
-    {always, Z3_CLUSTER_IAS_ZONE, 1, {0x0000, 0x0001, 0x0002, 0x0003, 0xE000, 0xF000}},
+    {always, Z3_CLUSTER_IAS_WD, 1, {0x0000, 0x0001, 0x0002, 0x0003, 0xE000, 0xF000}},
 };
 
 constexpr READ_S SIMPLE_SENSORS[] = {{always, Z3_CLUSTER_PM25, 1, {0x0000, 0x0004, 0x0008}}};

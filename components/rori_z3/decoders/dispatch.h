@@ -1,4 +1,7 @@
-// Which decoder gets a frame.
+// Which decoder gets a frame: by the sender's profile kind, its category and the
+// kind of the frame. The decoders report by themselves, see decode.h.
+//
+// Runs on "delay_queue". What no decoder knows is logged and dropped.
 #pragma once
 
 #include <cstdint>
@@ -7,8 +10,13 @@
 #include "rori_z3/clusters.h"
 #include "tal_zigbee_host_slabs/host_message.h"
 
-// After a group's trigger `frame.trigDpId` is the DP that was reported.
+// A frame with a group id is not reported: `frame.trigDpId` gets the DP that it means.
 void rori_z3_dev_report_dispatch(TY_APS_FRAME_S& frame, std::string_view dev_id, uint32_t uddd);
+void rori_z3_ha_dev_report_dispatch(TY_APS_FRAME_S& frame, std::string_view dev_id, uint32_t uddd);
+void rori_z3_zll_dev_report_dispatch(TY_APS_FRAME_S& frame, std::string_view dev_id, uint32_t uddd);
+
+// Sets `queryFlag` when the frame answers a marked read (rori_z3_read_attrs). Pure.
+void rori_z3_query_origin_check(TY_APS_FRAME_S& frame);
 
 // The commands of MCU updates and auth keys, which are never encrypted.
 constexpr bool rori_z3_com_pro_cmd_is_special(uint16_t cluster, uint8_t cmd) {

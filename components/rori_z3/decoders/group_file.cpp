@@ -1,11 +1,21 @@
 #include "rori_z3/decoders/group_file.h"
 
+#include <algorithm>
 #include <filesystem>
+#include <functional>
 #include <mutex>
+#include <set>
 
+#include "group_scene/group_scene.h"
 #include "gw_cntl/rori_iot_config.h"
+#include "rori_z3/clusters.h"
+#include "rori_z3/groups/frames.h"
+#include "rori_z3/ids.h"
+#include "rori_z3/needs.h"
 #include "runtime/bytes.h"
+#include "runtime/log_call.h"
 #include "runtime/tal_log.h"
+#include "runtime/tal_os.h"
 #include "storage/store_file.h"
 
 namespace {
@@ -52,9 +62,113 @@ int read_tokens(std::vector<std::string>& tokens) {
     return 0;
 }
 
+std::string token_of(std::string_view dev_id, uint16_t group_id) {
+    return std::string(dev_id) + '_' + std::to_string(group_id);
+}
+
+int drop_tokens(const std::function<bool(const std::string&)>& is_meant,
+                std::vector<std::string>& dropped) {
+    const std::lock_guard lock(file_mutex());
+    std::vector<std::string> tokens, meant;
+    if (const int ret = read_tokens(tokens)) return ret;
+    std::string kept;
+    for (const std::string& token : tokens) {
+        if (is_meant(token))
+            meant.push_back(token);
+        else
+            kept += token + ',';
+    }
+    if (!meant.empty() && replace_file(file_path(), bytes_of(kept)) != 0) {
+        PR_ERR("open %s failed.\r\n", file_path().c_str());
+        return OPRT_COM_ERROR;
+    }
+    dropped = std::move(meant);
+    return 0;
+}
+
+// --- ending groups
+
+void broadcast_removal(uint16_t group_id) {
+    (void)__gw_adapter_grp_send({}, GROUPS_REMOVE, {&group_id, 1}, {}, Z3_ENDPOINT_ALL);  // logged
+}
+
+void end_group_of_token(std::string_view token) {
+    const std::string_view digits = token.substr(token.find('_') + 1);
+    const auto group_id =
+        digits.size() >= 2 && digits.size() <= 5 ? rori_z3_group_id_parse(digits) : std::nullopt;
+    if (!group_id) {
+        PR_ERR("gid err.");
+        return;
+    }
+    broadcast_removal(*group_id);
+    tal_system_sleep(200);
+}
+
+// The ids behind a high one belong to it, for the other families of lamps. Behind
+// a low one they are other groups.
+void end_local_group(uint16_t group_id) {
+    constexpr uint16_t LAST_SINGLE_ID = 9999;
+    PR_DEBUG("Broadcast del gid = %d", group_id);
+    broadcast_removal(group_id);
+    LOG_CALL(rori_iot_group_del(group_id));
+    if (group_id > LAST_SINGLE_ID)
+        for (const int index : {1, 9})
+            if (const auto id = rori_z3_group_id_add(group_id, index)) broadcast_removal(*id);
+    tal_system_sleep(150);
+}
+
+void end_local_groups(std::string_view dev_id) {
+    for (std::set<uint16_t> seen;;) {
+        uint16_t group_id = 0, scene_id = 0;
+        (void)rori_iot_get_group_scene_by_dev(group_id, scene_id, 0, dev_id);  // else it stays 0
+        if (group_id == 0 || !seen.insert(group_id).second) return;
+        end_local_group(group_id);
+    }
+}
+
 }  // namespace
 
 int rori_z3_grp_file_read(std::vector<std::string>& tokens) {
     const std::lock_guard lock(file_mutex());
     return read_tokens(tokens);
+}
+
+int rori_z3_grp_file_find(std::string_view dev_id, uint16_t group_id, bool& found) {
+    std::vector<std::string> tokens;
+    if (const int ret = rori_z3_grp_file_read(tokens)) return ret;
+    const std::string token = token_of(dev_id, group_id);
+    found = std::ranges::count(tokens, token) > 0;
+    PR_DEBUG(found ? "find grp info:%s" : "can not find grp info:%s", token.c_str());
+    return 0;
+}
+
+int rori_z3_grp_file_del_dev(std::string_view dev_id, uint16_t group_id) {
+    const std::string id(dev_id), wanted = token_of(dev_id, group_id);
+    PR_DEBUG("dev_id:%s grp_id:%d", id.c_str(), group_id);
+    std::vector<std::string> dropped;
+    const int ret = drop_tokens([&](const std::string& token) { return token == wanted; }, dropped);
+    if (ret == 0 && dropped.empty())
+        PR_DEBUG("Device is not in grp, device_id:%s grp:%d", id.c_str(), group_id);
+    return ret;
+}
+
+int __gw_grpid_delete_by_devid(std::string_view dev_id, bool broadcast) {
+    if (dev_id.empty()) return OPRT_INVALID_PARM;
+    PR_DEBUG(" dev_id:%s .", std::string(dev_id).c_str());
+    std::vector<std::string> dropped;
+    const int ret = drop_tokens(
+        [&](const std::string& token) { return token.find(dev_id) != token.npos; }, dropped);
+    if (ret != 0 || !broadcast) return ret;
+    std::ranges::for_each(dropped, end_group_of_token);
+    end_local_groups(dev_id);
+    return 0;
+}
+
+int rori_z3_reset_files_clear() {
+    LOG_CALL(rori_z3_user_dev_db_clear());
+    std::unique_lock lock(file_mutex());
+    const int ret = remove_file(file_path());
+    lock.unlock();
+    LOG_CALL(rori_z3_lua_reset());
+    return ret;
 }
