@@ -25,7 +25,7 @@ void send_records(RADIO_NODE_S& node, uint8_t endpoint, uint8_t command, uint16_
     air_send(node, radio_zcl_command(node, {RADIO_DP_CLUSTER, 0, endpoint}, command, out.view()));
 }
 
-// A raw DP has a frame to itself: a receiver reads nothing else in it.
+// A raw DP has a frame to itself.
 void send_values(RADIO_NODE_S& node, uint8_t command, const std::vector<RADIO_SLOT_S*>& dps) {
     ByteWriter records;
     for (size_t i = 0; i < dps.size(); i++) {
