@@ -1,4 +1,5 @@
 // From the app to a Zigbee device and back: commands, reports, groups and scenes.
+#include "runtime/plat_clock.h"
 #include "runtime/uni_codec.h"
 #include "tests/home/home_fixture.h"
 #include "tools/phone/stand_in_phone.h"
@@ -8,6 +9,7 @@ namespace {
 constexpr RADIO_ATTR_S ON = {0x0006, 0x0000}, LEVEL = {0x0008, 0x0000}, HUE = {0x0300, 0x0000};
 constexpr RADIO_ATTR_S MODULE_VALUE = {RADIO_DP_CLUSTER, 2};
 constexpr int DP_COMMAND = 5, DP_REPORT = 4;
+constexpr int64_t HEARTBEAT_MS = 230'000;  // a little more than a mains device may be silent
 constexpr int PATIENCE_MS = 60'000;
 
 class ZigbeeCommands : public HomeTest {
@@ -95,6 +97,7 @@ TEST_F(ZigbeeCommands, AModuleObeysReportsAndIsAskedAfterAPowerCut) {
 TEST_F(ZigbeeCommands, ALampObeysAndLeavesAndOnlyWhatAnswersStaysOnline) {
     ASSERT_TRUE(begin());
     const std::string idle = pairs("module");
+    const int64_t idle_since_ms = plat_now_ms();
     const std::string unplugged = pairs("module");
     const std::string lamp = pairs("colour");
     ASSERT_EQ(cloud_.permit(0) + radio_.power(unplugged, false), 0);
@@ -105,8 +108,8 @@ TEST_F(ZigbeeCommands, ALampObeysAndLeavesAndOnlyWhatAnswersStaysOnline) {
     ASSERT_EQ(type("remove " + lamp).status, 0);
     EXPECT_TRUE(eventually([&] { return !radio_.state(lamp)->joined; }));
 
-    // The idle one has been silent for longer.
     EXPECT_TRUE(eventually([&] { return !is_online(unplugged); }));
+    ASSERT_TRUE(eventually([&] { return plat_now_ms() > idle_since_ms + HEARTBEAT_MS; }));
     EXPECT_TRUE(eventually([&] { return is_online(idle); }));
 }
 

@@ -7,7 +7,7 @@
 namespace {
 
 // Plain plugs and outlets have the first few of these.
-constexpr Z3_ENDPOINT_S GANGS[] = {
+constexpr Z3_MAPPED_ENDPOINT_S GANGS[] = {
     {1, 0, {1, 209, 210}}, {2, 1, {2}}, {3, 2, {3}}, {4, 3, {4}},
     {5, 4, {5}},           {6, 5, {6}}, {7, 6, {7}}, {8, 7, {8}},
 };
@@ -23,7 +23,7 @@ constexpr size_t gangs_of(uint32_t uddd) {
 
 struct MAP_S {
     std::initializer_list<uint32_t> models;
-    std::initializer_list<Z3_ENDPOINT_S> endpoints;
+    std::initializer_list<Z3_MAPPED_ENDPOINT_S> endpoints;
 };
 
 // Devices have stored the groups of these indexes, so none may change, not even
@@ -155,7 +155,7 @@ static_assert(std::ranges::all_of(MAPS, is_reachable), "a model has two maps");
 
 }  // namespace
 
-std::span<const Z3_ENDPOINT_S> rori_z3_endpoint_map(uint32_t uddd) {
+std::span<const Z3_MAPPED_ENDPOINT_S> rori_z3_endpoint_map(uint32_t uddd) {
     if (const size_t gangs = gangs_of(uddd)) return std::span(GANGS).first(gangs);
     if (const MAP_S* map = find_map(uddd)) return map->endpoints;
     return {};

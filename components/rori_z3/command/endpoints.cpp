@@ -14,12 +14,12 @@ namespace {
 
 constexpr int GROUPS_PER_BASE = 10;
 
-std::span<const Z3_ENDPOINT_S> map_of(std::string_view dev_id) {
+std::span<const Z3_MAPPED_ENDPOINT_S> map_of(std::string_view dev_id) {
     if (const DEV_IF_PTR dev = rori_z3_dev_find(dev_id)) return rori_z3_endpoint_map(dev->uddd);
     return {};
 }
 
-bool carries(const Z3_ENDPOINT_S& row, uint8_t dpid) {
+bool carries(const Z3_MAPPED_ENDPOINT_S& row, uint8_t dpid) {
     return std::ranges::count(row.dpids, dpid) != 0;
 }
 
@@ -50,7 +50,7 @@ int rori_z3_get_ep_by_dp(std::string_view dev_id, uint8_t dpid, uint8_t& endpoin
         PR_DEBUG("Get ep from lua_file success. %s", std::string(dev_id).c_str());
         return 0;
     }
-    for (const Z3_ENDPOINT_S& row : map_of(dev_id)) {
+    for (const Z3_MAPPED_ENDPOINT_S& row : map_of(dev_id)) {
         if (!carries(row, dpid)) continue;
         endpoint = row.endpoint;
         return 0;
@@ -74,10 +74,10 @@ int rori_z3_get_grp_eps(std::string_view dev_id, std::vector<uint8_t>& endpoints
         PR_DEBUG("Get grp_eps from lua_file success. %s", std::string(dev_id).c_str());
         return 0;
     }
-    const std::span<const Z3_ENDPOINT_S> map = map_of(dev_id);
+    const std::span<const Z3_MAPPED_ENDPOINT_S> map = map_of(dev_id);
     if (map.empty()) return OPRT_COM_ERROR;
     endpoints.clear();
-    for (const Z3_ENDPOINT_S& row : map)
+    for (const Z3_MAPPED_ENDPOINT_S& row : map)
         if (row.grp_indx != Z3_NO_GROUP) add_once(endpoints, row.endpoint);
     return 0;
 }
@@ -116,17 +116,17 @@ int get_grpindexs_by_enpoint(std::string_view dev_id, uint8_t endpoint, std::vec
         indexes = {0};
         return 0;
     }
-    const std::span<const Z3_ENDPOINT_S> map = rori_z3_endpoint_map(dev->uddd);
+    const std::span<const Z3_MAPPED_ENDPOINT_S> map = rori_z3_endpoint_map(dev->uddd);
     if (map.empty()) return OPRT_COM_ERROR;
     indexes.clear();
-    for (const Z3_ENDPOINT_S& row : map)
+    for (const Z3_MAPPED_ENDPOINT_S& row : map)
         if (row.endpoint == endpoint && row.grp_indx != Z3_NO_GROUP)
             indexes.push_back(row.grp_indx);
     return 0;
 }
 
 int rori_z3_get_grp_indx_by_uddd(uint32_t uddd, uint8_t dpid, int& index) {
-    for (const Z3_ENDPOINT_S& row : rori_z3_endpoint_map(uddd)) {
+    for (const Z3_MAPPED_ENDPOINT_S& row : rori_z3_endpoint_map(uddd)) {
         if (row.grp_indx == Z3_NO_GROUP || !carries(row, dpid)) continue;
         index = row.grp_indx;
         return 0;
@@ -135,8 +135,8 @@ int rori_z3_get_grp_indx_by_uddd(uint32_t uddd, uint8_t dpid, int& index) {
 }
 
 int rori_z3_get_ep_by_grp_indx(uint32_t uddd, uint16_t group_id, uint8_t& endpoint) {
-    const std::span<const Z3_ENDPOINT_S> map = rori_z3_endpoint_map(uddd);
-    const auto row = std::ranges::find(map, group_id % GROUPS_PER_BASE, &Z3_ENDPOINT_S::grp_indx);
+    const std::span<const Z3_MAPPED_ENDPOINT_S> map = rori_z3_endpoint_map(uddd);
+    const auto row = std::ranges::find(map, group_id % GROUPS_PER_BASE, &Z3_MAPPED_ENDPOINT_S::grp_indx);
     if (row == map.end()) {
         PR_ERR("Don't find ep.");
         return OPRT_COM_ERROR;

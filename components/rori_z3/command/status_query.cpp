@@ -110,6 +110,7 @@ int rori_z3_ha_status_query(uint32_t uddd, const TY_APS_FRAME_S& to) {
         PR_ERR("Don't support dev type: 0x%x.\n", subtype);
         return OPRT_COM_ERROR;
     }
+    if (category == Z3_CAT_REMOTE) PR_DEBUG("read 0xD011 in cluster:0xE001");
     const int ret = read_all(reads, uddd, to);
     if (category == Z3_CAT_SCENE_PANEL) rori_z3_dev_hb_query(zb_eui64_text(to.eui64));
     return ret;

@@ -48,13 +48,16 @@ void set_pending(std::optional<PENDING_S> pending) {
 // Ends the pending request, if `answer` is its.
 std::optional<PENDING_S> take_pending(const Z3_GRP_SCE_REQUEST_S& answer) {
     STATE_S& st = state();
-    const std::lock_guard lock(st.mtx);
+    std::unique_lock lock(st.mtx);
     if (!st.pending) return std::nullopt;
     const Z3_GRP_SCE_REQUEST_S& asked = st.pending->request;
-    if (!uni_same_text(asked.dev_id, answer.dev_id) || asked.cluster != answer.cluster ||
-        asked.cmd_id != answer.cmd_id || asked.group != answer.group || asked.scene != answer.scene)
-        return std::nullopt;
-    return std::exchange(st.pending, std::nullopt);
+    const bool is_its_device = uni_same_text(asked.dev_id, answer.dev_id);
+    if (is_its_device && asked.cluster == answer.cluster && asked.cmd_id == answer.cmd_id &&
+        asked.group == answer.group && asked.scene == answer.scene)
+        return std::exchange(st.pending, std::nullopt);
+    lock.unlock();
+    if (!is_its_device) PR_DEBUG("device id not match.");
+    return std::nullopt;
 }
 
 // What a status means for a request. `which` is the endpoint, or the scene.

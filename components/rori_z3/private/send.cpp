@@ -133,7 +133,7 @@ int rori_z3_DevDataDown_Send(std::string_view dev_id, std::span<const uint8_t> p
                              uint16_t cluster, uint8_t cmd_id, uint8_t cmd_type) {
     const std::optional<EUI64> eui64 = rori_z3_eui64_of(dev_id);
     if (!eui64) return OPRT_INVALID_PARM;
-    const bool is_bulk = cmd_id == 0x14 || cmd_id == 0x52;  // blocks of firmware and fingerprints
+    const bool is_bulk = cmd_id == 0x14 || cmd_id == 0x52;  // too many to log
     if (cluster == Z3_CLUSTER_PRIVATE && !is_bulk)
         rori_z3_print_payload(dev_id, payload, "ComdataSend");
     PR_DEBUG("clusterId:0x%x command:0x%02x", cluster, cmd_id);

@@ -149,10 +149,18 @@ void filterlink_extend(int64_t for_ms) {
 int rori_z3_dev_dp_refresh_add(const EUI64& eui64) {
     const std::string id = zb_eui64_text(eui64);
     STATE_S& st = state();
-    const std::lock_guard lock(st.mtx);
+    std::unique_lock lock(st.mtx);
     const int64_t now = plat_now_ms();
-    std::erase_if(st.queries, [now](const auto& entry) { return is_over(entry.second, now); });
+    std::vector<std::string> over;
+    for (const auto& [other, query] : st.queries)
+        if (is_over(query, now)) over.push_back(other);
+    for (const std::string& other : over) st.queries.erase(other);
+    const bool is_new = !st.queries.contains(id);
     st.queries[id].asked_ms = now;
+    lock.unlock();
+
+    for (const std::string& other : over) PR_DEBUG("%s query over time, delete it.", other.c_str());
+    if (is_new) PR_DEBUG("map not found dev_id:%s.", id.c_str());
     return 0;
 }
 

@@ -47,7 +47,8 @@ TEST_F(Endpoints, ThoseThatTheSchemaUsesJoinGroups) {
     const auto joining = [](uint32_t uddd, uint32_t uddd2 = 0, const char* schema = SCHEMA) {
         add(DEV, uddd, uddd2, schema);
         std::vector<uint8_t> endpoints;
-        EXPECT_EQ(rori_z3_get_dev_default_grp_eps(DEV, endpoints), endpoints.empty() ? -1 : 0);
+        const int ret = rori_z3_get_dev_default_grp_eps(DEV, endpoints);
+        EXPECT_EQ(ret, endpoints.empty() ? -1 : 0);
         return endpoints;
     };
     EXPECT_THAT(joining(THREE_GANGS), ElementsAre(1, 2, 3));

@@ -254,7 +254,8 @@ TEST_F(Reports, ADeviceTellsItsNewAbilities) {
 TEST_F(Reports, NoPayloadOfALockIsLogged) {
     static std::mutex mtx;
     static auto& log = *new std::string;
-    tal_log_create_manage_and_init(LOG_LEVEL_DEBUG, 1024, [](std::string_view line) {
+    tal_log_set_level(LOG_LEVEL_DEBUG);
+    tal_log_add_output_term("test", [](std::string_view line) {
         const std::lock_guard lock(mtx);
         log += line;
     });
