@@ -60,15 +60,18 @@ void measure_frozen_broker() {
 
     uint8_t value = 0;
     const auto behind_ten_raw = [&](int) {
-        for (uint8_t i = 0; i < 10; ++i) home.radio.set(module, {RADIO_DP_CLUSTER, 6}, RADIO_BYTES{value, i});
+        for (uint8_t i = 0; i < 10; ++i)
+            home.radio.set(module, {RADIO_DP_CLUSTER, 6}, RADIO_BYTES{value, i});
         home.radio.set(module, {RADIO_DP_CLUSTER, 2}, RADIO_BYTES{0, 0, 0, ++value});
-        need(eventually([&] { return json_text(phone.wait_report(module, 2)) == std::to_string(value); }),
+        need(eventually(
+                 [&] { return json_text(phone.wait_report(module, 2)) == std::to_string(value); }),
              "the report");
         return Clock::now();
     };
     const double sound_us = median_us(9, behind_ten_raw);
     home.cloud.broker_freeze(true);
-    show("behind ten raw reports, broker frozen", median_us(9, behind_ten_raw), "a sound one's", sound_us);
+    show("behind ten raw reports, broker frozen", median_us(9, behind_ten_raw), "a sound one's",
+         sound_us);
     home.cloud.broker_freeze(false);
 }
 
@@ -77,28 +80,36 @@ void measure_ways() {
     constexpr int ROUNDS = 1500;
     static Clock::time_point hooked;
     tal_log_set_level(LOG_LEVEL_ERR);
-    need(ws_db_init("/tmp/") == 0 && rcd_db_init("/tmp/") == 0 && subdev_core_init() == 0, "the stores");
+    need(ws_db_init("/tmp/") == 0 && rcd_db_init("/tmp/") == 0 && subdev_core_init() == 0,
+         "the stores");
     world().keep_texts = false;
     world().on_publish = [](std::string_view, const std::function<void(int)>& done) { done(0); };
     world_start("");
-    sf_regist_dp_rept_cb({.dp_rept_post_cb = [](int, const SF_DP_REPT_S&) { return hooked = Clock::now(), 0; }});
+    sf_regist_dp_rept_cb(
+        {.dp_rept_post_cb = [](int, const SF_DP_REPT_S&) { return hooked = Clock::now(), 0; }});
 
     std::vector<std::string> ids;
     const auto among = [&](size_t devices) {
         while (ids.size() < devices) {
-            const std::string& id = ids.emplace_back("a00100000000" + std::to_string(1000 + ids.size()));
-            const auto cntl = world_add(id, R"([{"id":2,"mode":"rw","property":{"type":"value","min":0,"max":65535}}])");
-            need(subdev_core_create_bind_node({.id = id, .tp = 3, .s_id = "s1", .uddd = 0x200 | UDDD_TY_PRO}, cntl) == 0,
+            const std::string& id =
+                ids.emplace_back("a00100000000" + std::to_string(1000 + ids.size()));
+            const auto cntl = world_add(
+                id, R"([{"id":2,"mode":"rw","property":{"type":"value","min":0,"max":65535}}])");
+            need(subdev_core_create_bind_node(
+                     {.id = id, .tp = 3, .s_id = "s1", .uddd = 0x200 | UDDD_TY_PRO}, cntl) == 0,
                  "a device");
         }
         const double down_us = median_us(ROUNDS, [&](int round) {
             const DP_OBJ_CMD_S cmd = {.dps = {dp_make(2, PROP_VALUE, round)}};
-            need(rori_z3_dev_data_down(ids[size_t(round) % devices], {.obj = &cmd}) == 0, "a command");
+            need(rori_z3_dev_data_down(ids[size_t(round) % devices], {.obj = &cmd}) == 0,
+                 "a command");
             return Clock::now();
         });
         const double up_us = median_us(ROUNDS, [&](int round) {
-            const TY_APS_FRAME_S frame = {.clusterId = Z3_CLUSTER_PRIVATE, .cmdType = Z3_CMD_CLUSTER,
-                                          .data = {2, 2, 0, 4, 0, 0, uint8_t(round >> 8), uint8_t(round)}};
+            const TY_APS_FRAME_S frame = {
+                .clusterId = Z3_CLUSTER_PRIVATE,
+                .cmdType = Z3_CMD_CLUSTER,
+                .data = {2, 2, 0, 4, 0, 0, uint8_t(round >> 8), uint8_t(round)}};
             need(rori_z3_com_pro_recv(frame, ids[size_t(round) % devices]) == 0, "a report");
             return hooked;
         });

@@ -119,8 +119,10 @@ TEST_F(ZigbeeCommands, DevicesJoinGroupsAndKeepScenes) {
     const std::string second = pairs("colour");
     const std::string module = pairs("module");
 
-    for (const std::string& id : {lamp, second}) ASSERT_TRUE(gives(0, {"group " + id + " 0 20000"}));
-    const std::string to_group = R"({"ctype":2,"mbid":"20000","dps":{"3":500},"cid":")" + lamp + "\"}";
+    for (const std::string& id : {lamp, second})
+        ASSERT_TRUE(gives(0, {"group " + id + " 0 20000"}));
+    const std::string to_group =
+        R"({"ctype":2,"mbid":"20000","dps":{"3":500},"cid":")" + lamp + "\"}";
     ASSERT_EQ(cloud_.send("gw", DP_COMMAND, to_group), 0);
     EXPECT_TRUE(holds(lamp, LEVEL, {128}) && holds(second, LEVEL, {128}));
     EXPECT_NE(message_with("mbid"), "");

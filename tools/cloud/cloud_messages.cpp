@@ -87,8 +87,10 @@ void on_device_message(CLOUD_STATE_S& st, const std::string& gw, const std::stri
     const cJSON* data = cJSON_GetObjectItem(opened.message.get(), "data");
     let_families_hear(st, gw, opened.protocol, data);
     std::string line;
-    const bool is_echo = cJSON_HasObjectItem(data, "mbid");  // of a group command: no device said it
-    if (opened.protocol == DP_REPORT && !is_echo && cJSON_IsObject(cJSON_GetObjectItem(data, "dps")))
+    const bool is_echo =
+        cJSON_HasObjectItem(data, "mbid");  // of a group command: no device said it
+    if (opened.protocol == DP_REPORT && !is_echo &&
+        cJSON_IsObject(cJSON_GetObjectItem(data, "dps")))
         on_report(st, gw, data);
     else
         line = cloud_tell(st, "message",

@@ -136,7 +136,8 @@ int rori_z3_get_grp_indx_by_uddd(uint32_t uddd, uint8_t dpid, int& index) {
 
 int rori_z3_get_ep_by_grp_indx(uint32_t uddd, uint16_t group_id, uint8_t& endpoint) {
     const std::span<const Z3_MAPPED_ENDPOINT_S> map = rori_z3_endpoint_map(uddd);
-    const auto row = std::ranges::find(map, group_id % GROUPS_PER_BASE, &Z3_MAPPED_ENDPOINT_S::grp_indx);
+    const auto row =
+        std::ranges::find(map, group_id % GROUPS_PER_BASE, &Z3_MAPPED_ENDPOINT_S::grp_indx);
     if (row == map.end()) {
         PR_ERR("Don't find ep.");
         return OPRT_COM_ERROR;

@@ -8,7 +8,6 @@
 #include "rori_z3/decoders/dispatch.h"
 #include "rori_z3/decoders/group_file.h"
 #include "rori_z3/decoders/subscriber_sync.h"
-#include "rori_z3/encoders/light_families.h"
 #include "rori_z3/encoders/on_off.h"
 #include "rori_z3/encoders/scene_panels.h"
 #include "rori_z3/frames/entry.h"
@@ -94,7 +93,8 @@ void world_open(const TempDir& dir) {
 
 void add(const std::string& id, uint32_t uddd, uint32_t uddd2, const char* schema) {
     if (rori_iot_subdev_exist(id)) subdev_core_del_node(id);
-    const DEV_IF_S dev = {.id = id, .tp = DEV_TYPE_ZIGBEE, .s_id = "s1", .uddd = uddd, .uddd2 = uddd2};
+    const DEV_IF_S dev = {
+        .id = id, .tp = DEV_TYPE_ZIGBEE, .s_id = "s1", .uddd = uddd, .uddd2 = uddd2};
     ASSERT_EQ(subdev_core_create_bind_node(dev, world_add(id, schema)), 0);
 }
 
@@ -170,10 +170,6 @@ int DevDataDown_HaOnOffLight(uint32_t, const Z3_CMD_S& cmd, TY_APS_FRAME_S& fram
 int DevDataDown_ScenePanel(uint32_t, const Z3_CMD_S& cmd, TY_APS_FRAME_S&) {
     return told({"panel", ids_of(cmd)});
 }
-int rori_z3_light_family_send(uint32_t, const Z3_CMD_S& cmd, TY_APS_FRAME_S&,
-                              std::span<const std::string>) {
-    return told({"families", ids_of(cmd)});
-}
 void rori_z3_dev_report_dispatch(TY_APS_FRAME_S&, TEXT, uint32_t) {
     told({"decoder"});
 }
@@ -203,9 +199,11 @@ const ZIGBEE_SUBDEV_DP_CACHE_OPS_S& zigbee_subdev_dp_cache_get_ops() {
             return told({name, to_string(dps[0].dpid), "type" + to_string(type)});
         };
     };
-    static const auto* ops = new ZIGBEE_SUBDEV_DP_CACHE_OPS_S{
-        [](TEXT, uint8_t dpid, BYTES, uint32_t) { return told({"cache raw", to_string(dpid)}); },
-        keeper("cache"), keeper("cache stray")};
+    static const auto* ops =
+        new ZIGBEE_SUBDEV_DP_CACHE_OPS_S{[](TEXT, uint8_t dpid, BYTES, uint32_t) {
+                                             return told({"cache raw", to_string(dpid)});
+                                         },
+                                         keeper("cache"), keeper("cache stray")};
     return *ops;
 }
 

@@ -14,7 +14,8 @@ DPS of_size(size_t bytes) {
 }
 
 std::string record_of_size(size_t bytes) {
-    return uni_hex_to_ascs(ByteWriter().be16(0x0503).be16(uint16_t(bytes - 4)).fill(bytes - 4, 'a').view());
+    return uni_hex_to_ascs(
+        ByteWriter().be16(0x0503).be16(uint16_t(bytes - 4)).fill(bytes - 4, 'a').view());
 }
 
 TEST_F(DataDown, EachTypeGoesFromJsonToTheAirAndBack) {
@@ -22,9 +23,9 @@ TEST_F(DataDown, EachTypeGoesFromJsonToTheAirAndBack) {
         const char* dps;
         const char* records;
     } cases[] = {
-        {R"({"1":true})", "0101000101"},       {R"({"4":-5})", "04020004FFFFFFFB"},
-        {R"({"5":"ab"})", "050300026162"},     {R"({"6":"high"})", "0604000102"},
-        {R"({"7":258})", "0705000400000102"},  {R"({"8":"qrs="})", "08000002AABB"},
+        {R"({"1":true})", "0101000101"},      {R"({"4":-5})", "04020004FFFFFFFB"},
+        {R"({"5":"ab"})", "050300026162"},    {R"({"6":"high"})", "0604000102"},
+        {R"({"7":258})", "0705000400000102"}, {R"({"8":"qrs="})", "08000002AABB"},
     };
     add(DEV, MODULE);
     for (const auto& c : cases) {
@@ -54,8 +55,18 @@ TEST_F(DataDown, TheDescriptorChoosesTheRoad) {
         {"group", RELIABLE_MODULE, two, "7", 0, {"EF00:00 g7 0000" + records}},
         {"next group", RELIABLE_MODULE, two, "65535", 0, {"EF00:00 g65535 0001" + records}},
         {"120", RELIABLE_MODULE, of_size(120), nullptr, 0, {"queue " + record_of_size(120)}},
-        {"121", RELIABLE_MODULE, of_size(121), nullptr, 0, {"EF00:00 ep1 1234" + record_of_size(121)}},
-        {"1130", RELIABLE_MODULE, of_size(1130), nullptr, 0, {"EF00:00 ep1 1234" + record_of_size(1130)}},
+        {"121",
+         RELIABLE_MODULE,
+         of_size(121),
+         nullptr,
+         0,
+         {"EF00:00 ep1 1234" + record_of_size(121)}},
+        {"1130",
+         RELIABLE_MODULE,
+         of_size(1130),
+         nullptr,
+         0,
+         {"EF00:00 ep1 1234" + record_of_size(1130)}},
         {"1131", MODULE, of_size(1131), nullptr, -2, {}},
         {"a length that wraps", MODULE, of_size(65536 + 5), nullptr, -2, {}},
         {"lock", LOCK, of_size(120), nullptr, 0, {"queue " + record_of_size(120)}},
@@ -64,8 +75,18 @@ TEST_F(DataDown, TheDescriptorChoosesTheRoad) {
         {"no DP", MODULE, {}, nullptr, -1, {}},
         {"no type", MODULE, {on(1), dp_make(2, DP_PROP_TP_E(7), 0)}, nullptr, -1, {}},
         {"private panel", 0x800 | UDDD_TY_PRO, two, nullptr, 0, {"panel 1,2"}},
-        {"split", STD_RELIABLE, {on(1), standard, on(2)}, nullptr, 0, {"EF00:04 ep1 00006504000102", "encoder 1,2"}},
-        {"split, group", STD_RELIABLE, {standard, on(80)}, "7", 0, {"EF00:04 g7 00016504000102", "encoder 80 g7"}},
+        {"split",
+         STD_RELIABLE,
+         {on(1), standard, on(2)},
+         nullptr,
+         0,
+         {"EF00:04 ep1 00006504000102", "encoder 1,2"}},
+        {"split, group",
+         STD_RELIABLE,
+         {standard, on(80)},
+         "7",
+         0,
+         {"EF00:04 g7 00016504000102", "encoder 80 g7"}},
         {"standard and encrypted, group", STD_RELIABLE | UDDD_ENCRYPT, {standard}, "7", -4, {}},
         {"plain", 0x200, {standard}, nullptr, 0, {"encoder 101"}},
         {"category 14", 0xE00, two, nullptr, -4, {}},

@@ -90,7 +90,8 @@ TEST_F(DeviceCommands, SmallOnesHaveTheirBytes) {
     rori_z3_sub_report_ctr(DEV, true);
     EXPECT_EQ(rori_z3_dev_wakeup("a001000000"), -2);
     EXPECT_EQ(rori_z3_sub_report_ctr(CHILD, true), -2);
-    EXPECT_EQ(out(), (TEXTS{"EE00:01 ep1 0101010401F4000A", "EE00:01 all 0200010100", "EE00:01 ep1 0200020101"}));
+    EXPECT_EQ(out(), (TEXTS{"EE00:01 ep1 0101010401F4000A", "EE00:01 all 0200010100",
+                            "EE00:01 ep1 0200020101"}));
 
     rori_z3_version_broadcast_read();
     for (const uint32_t uddd : {UDDD_SLEEPY, MODULE, ZLL_LAMP}) rori_z3_power_val_read(DEV, uddd);
@@ -123,21 +124,29 @@ TEST_F(DeviceCommands, EachKindIsAskedForItsState) {
         {"standard", STD_RELIABLE, {"EF00:07 ep1", read("0006", 255, "000001400240018002800050")}},
         {"door", 0x000, {zone}},
         {"sensor with a thermometer", 0x01F, {read("0402", 1, "0000"), zone}},
-        {"metering plug", 0x308, {read("0006", 255, "00000140024000500080018002800380"),
-                                  read("0B04", 255, "08050B050505"), read("0702", 255, "0000")}},
+        {"metering plug",
+         0x308,
+         {read("0006", 255, "00000140024000500080018002800380"), read("0B04", 255, "08050B050505"),
+          read("0702", 255, "0000")}},
         {"heating with a fan", 0x504, {read("0202", 1, "0000"), read("0006", 1, "0000")}},
         {"controller", 0x600, {"controller"}},
         {"thermostat", 0x682, {read("0405", 1, "0000"), read("0006", 1, "0000")}},
         {"Qandor thermostat", 0x624, {"0000:02 ep1 0D801001"}},
         {"old panel", 0x864, {alive}},
-        {"panel with relays", 0x200895, {read("0006", 1, "018000500580"), read("0006", 255, "000001400240"), alive}},
-        {"dimmer", 0xB8E, {read("0006", 255, "0000014002400180028000F0"),
-                           read("0008", 255, "00F004FC03FC02FC"), read("0300", 255, "00F0")}},
+        {"panel with relays",
+         0x200895,
+         {read("0006", 1, "018000500580"), read("0006", 255, "000001400240"), alive}},
+        {"dimmer",
+         0xB8E,
+         {read("0006", 255, "0000014002400180028000F0"), read("0008", 255, "00F004FC03FC02FC"),
+          read("0300", 255, "00F0")}},
         {"light on 0x40", 0xC10, {read("0006", 64, "0000"), read("0008", 64, "0000")}},
         {"unknown light", 0xB03, {}, -1},
         {"shade", 0x1000, {}, -4},
-        {"Light Link lamp", 0x10100, {read("0006", 11, "0000"), read("0008", 11, "0000"),
-                                      read("0300", 11, "00000100"), read("0300", 11, "0700")}},
+        {"Light Link lamp",
+         0x10100,
+         {read("0006", 11, "0000"), read("0008", 11, "0000"), read("0300", 11, "00000100"),
+          read("0300", 11, "0700")}},
         {"Light Link plug", 0x10580, {read("0006", 255, "0000")}},
         {"bridge", 0x20000, {}, -4},
     };

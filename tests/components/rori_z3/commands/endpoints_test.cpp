@@ -14,12 +14,12 @@ TEST_F(Endpoints, EachDpHasItsEndpointAndGroup) {
         uint8_t dpid;
         int endpoint, index;  // -1: none
     } cases[] = {
-        {THREE_GANGS, 2, 2, 1}, {THREE_GANGS | 0xFFC00000, 210, 1, 0},
+        {THREE_GANGS, 2, 2, 1},   {THREE_GANGS | 0xFFC00000, 210, 1, 0},
         {THREE_GANGS, 4, -1, -1}, {0x437, 8, 8, 7},
-        {0x380, 2, 2, 1}, {0x320, 1, -1, -1},
-        {0x408, 1, -1, -1}, {0x200422, 7, 7, 3},
-        {0x10032A, 1, -1, -1}, {0xB10, 4, 65, -1},
-        {0x10500, 2, 12, 1}, {0x200886, 44, 12, 5},
+        {0x380, 2, 2, 1},         {0x320, 1, -1, -1},
+        {0x408, 1, -1, -1},       {0x200422, 7, 7, 3},
+        {0x10032A, 1, -1, -1},    {0xB10, 4, 65, -1},
+        {0x10500, 2, 12, 1},      {0x200886, 44, 12, 5},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << std::hex << c.uddd);

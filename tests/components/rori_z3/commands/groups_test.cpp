@@ -96,15 +96,18 @@ TEST_F(Groups, OnlyItsOwnAnswerEndsAWait) {
 TEST_F(Groups, ByIndexEachGangJoinsItsOwn) {
     add(DEV, THREE_GANGS);
     EXPECT_EQ(gw_adapter_grp_add_by_index(DEV, "20000"), 0);
-    EXPECT_EQ(out(), (TEXTS{"0004:00 ep1 204E0100", "0004:00 ep2 214E0100", "0004:00 ep3 224E0100"}));
+    EXPECT_EQ(out(),
+              (TEXTS{"0004:00 ep1 204E0100", "0004:00 ep2 214E0100", "0004:00 ep3 224E0100"}));
     EXPECT_EQ(gw_adapter_grp_del_by_index(DEV, "20000"), 0);
-    EXPECT_EQ(out(), (TEXTS{"0004:03 ep1 204E", "0004:03 ep2 214E", "0004:03 ep3 224E", "ungroup 20000"}));
+    EXPECT_EQ(out(),
+              (TEXTS{"0004:03 ep1 204E", "0004:03 ep2 214E", "0004:03 ep3 224E", "ungroup 20000"}));
 
     status_ = "89";
     EXPECT_EQ(gw_adapter_grp_add_by_index(DEV, "20000"), 1);
     world_.on_frame = nullptr;
     EXPECT_EQ(in_time([] { return gw_adapter_grp_del_by_index(DEV, "20000"); }), 2);
-    EXPECT_EQ(out(), (TEXTS{"0004:00 ep1 204E0100", "0004:03 ep1 204E"})) << "the first failure ends it";
+    EXPECT_EQ(out(), (TEXTS{"0004:00 ep1 204E0100", "0004:03 ep1 204E"}))
+        << "the first failure ends it";
 }
 
 TEST_F(Groups, DevicesWithoutAMapJoinTheBaseOrNothing) {
@@ -179,15 +182,27 @@ TEST_F(Scenes, AreStoredAsTheDeviceWantsThem) {
         int ret = 0;
     } cases[] = {
         {"module", MODULE, {on(1), number(2, -5)}, {}, {add_scene + "010100010102020004FFFFFFFB"}},
-        {"the later value, and no struct", MODULE, {on(1), on(2), dp_make(3, PROP_STRUCT, 0), on(1, 0)}, {},
+        {"the later value, and no struct",
+         MODULE,
+         {on(1), on(2), dp_make(3, PROP_STRUCT, 0), on(1, 0)},
+         {},
          {add_scene + "02010001010101000100"}},
-        {"standard", STD_RELIABLE, {standard}, {2}, {add_scene + "00EF056504000102", "0005:04 ep2 E90303"}},
+        {"standard",
+         STD_RELIABLE,
+         {standard},
+         {2},
+         {add_scene + "00EF056504000102", "0005:04 ep2 E90303"}},
         {"standard without copies", STD_RELIABLE, {on(1)}, {1}, {store}},
         {"private panel", 0x800 | UDDD_TY_PRO, {on(1)}, {1}, {store}},
         {"plain", 0x200, {on(1)}, {2, 1, 2}, {"0005:04 ep2 E90303", store}},
         {"nothing booked", 0x200, {on(1)}, {}, {}, -6},
         {"129 bytes", MODULE, {dp_make_text(5, std::string(119, 'a'))}, {}, {}, -2},
-        {"a length that wraps", STD_RELIABLE, {dp_make_text(101, std::string(257, 'a'))}, {}, {}, -2},
+        {"a length that wraps",
+         STD_RELIABLE,
+         {dp_make_text(101, std::string(257, 'a'))},
+         {},
+         {},
+         -2},
         {"lock", LOCK, {on(1)}, {}, {}, -4},
     };
     for (const auto& c : cases) {
@@ -253,7 +268,8 @@ TEST_F(Scenes, BookingsEndAfter30SecondsButNotDuringAnOperation) {
     EXPECT_TRUE(__get_sce_dev_ep(DEV));
     clock_pass(1);
     book({3});
-    EXPECT_THAT(__get_sce_dev_ep(DEV).value().endpoints, ElementsAre(3)) << "the others were abandoned";
+    EXPECT_THAT(__get_sce_dev_ep(DEV).value().endpoints, ElementsAre(3))
+        << "the others were abandoned";
 }
 
 TEST_F(Scenes, APanelLearnsItsButtons) {
@@ -278,11 +294,13 @@ TEST_F(Groups, TheOtherCommandsHaveTheirBytes) {
     EXPECT_EQ(__gw_adapter_grp_send(DEV, GROUPS_ADD_IF_IDENTIFYING, groups, {}, 1), -1);
     EXPECT_EQ(__gw_adapter_grp_send(DEV, 6, groups, {}, 1), -4);
     EXPECT_EQ(__gw_adapter_sce_send(DEV, 7, 1, 2, 0, {}, {}, 1), -4);
-    EXPECT_EQ(out(), (TEXTS{"0004:02 ep1 0201000302", "0004:05 all 01000161", "0005:06 ep1 0100", "0005:40 ep1 010002040300"}));
+    EXPECT_EQ(out(), (TEXTS{"0004:02 ep1 0201000302", "0004:05 all 01000161", "0005:06 ep1 0100",
+                            "0005:40 ep1 010002040300"}));
 }
 
 TEST_F(Groups, TheSecondFamilyOfLightsJoinsAFurtherGroup) {
-    const std::map<char, uint32_t> families = {{'A', 0x200B05}, {'B', 0x200B07}, {'Z', ZLL_LAMP}, {'-', 0x200B0B}};
+    const std::map<char, uint32_t> families = {
+        {'A', 0x200B05}, {'B', 0x200B07}, {'Z', ZLL_LAMP}, {'-', 0x200B0B}};
     const struct {
         std::string order;
         std::string last_index;  // that each of them joins

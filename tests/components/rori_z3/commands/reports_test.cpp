@@ -33,7 +33,9 @@ TEST_F(Reports, AFrameCountsWholeOrNotAtAll) {
         int ret;
         TEXTS out;
     } cases[] = {
-        {"raw between objects", good + "08000001AA 0402000400000064 08000001BB", 0,
+        {"raw between objects",
+         good + "08000001AA 0402000400000064 08000001BB",
+         0,
          {R"({"8":"qg=="})", R"({"8":"uw=="})", shown, R"({"4":100})"}},
         {"a raw DP that the engine refuses", "09000001AA" + good, -6, {shown}},
         {"three bytes of padding", good + "000000", 0, {shown}},
@@ -232,7 +234,8 @@ TEST_F(Reports, ADeviceTellsItsNewAbilities) {
         uint32_t new_uddd2 = UDDD2_FAST_JOINED | UDDD2_MCU_QUERY;
     } cases[] = {
         {"set and cleared", KEPT | UDDD_TY_PRO, 0, name("1288") + "0041", 0,
-         KEPT | UDDD_STD_DP | UDDD_RELIABLE_VER_1, UDDD2_FAST_JOINED | UDDD2_BIG_DATA | UDDD2_ABILITY_15},
+         KEPT | UDDD_STD_DP | UDDD_RELIABLE_VER_1,
+         UDDD2_FAST_JOINED | UDDD2_BIG_DATA | UDDD2_ABILITY_15},
         {"another command", MODULE, 1, name("10"), 1},
         {"no such name", MODULE, 0, "004142", 2},
         {"another record", MODULE, 0, "01", 4},
