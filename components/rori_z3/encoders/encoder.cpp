@@ -107,7 +107,7 @@ int book(const Z3_CMD_S& cmd, std::span<const uint8_t> endpoints) {
 
 int book_reached(WALK_S& walk) {
     std::vector<uint8_t>& endpoints = walk.endpoints;
-    if (std::erase(endpoints, Z3_ENDPOINT_ALL)) {
+    if (std::erase(endpoints, Z3_ENDPOINT_ALL) > 0) {
         std::vector<uint8_t> all;
         if (rori_z3_get_dev_default_grp_eps(walk.cmd.cid(), all) != 0) return OPRT_COM_ERROR;
         endpoints.insert(endpoints.end(), all.begin(), all.end());
@@ -178,7 +178,7 @@ int ENCODING_S::send(uint16_t cluster, uint8_t cmd_type, uint8_t cmd_id,
 }
 
 int ENCODING_S::command(uint16_t cluster, uint8_t cmd_id, const FIELD_S& field, int64_t value,
-                        std::vector<uint8_t> head, const std::vector<uint8_t>& tail) {
+                        const std::vector<uint8_t>& head, const std::vector<uint8_t>& tail) {
     if (!fits(value, field)) return OPRT_COM_ERROR;
     ByteWriter out;
     return command(cluster, cmd_id, put(out.bytes(head), field, value).bytes(tail).take());

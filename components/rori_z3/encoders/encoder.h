@@ -297,7 +297,7 @@ struct ENCODING_S {
     }
     // The payload is `head`, the number and `tail`.
     int command(uint16_t cluster, uint8_t cmd_id, const FIELD_S& field, int64_t value,
-                std::vector<uint8_t> head = {}, const std::vector<uint8_t>& tail = {});
+                const std::vector<uint8_t>& head = {}, const std::vector<uint8_t>& tail = {});
     int write(uint16_t cluster, uint16_t attribute, const FIELD_S& field, int64_t value);
     int sent(int result);     // of what another module has sent for this DP
     int report_back() const;  // an enum that the device knows nothing of; the report's result

@@ -175,10 +175,16 @@ int zip_MixLight_SceneStr(std::span<const uint8_t> data, std::vector<uint8_t>& p
     ByteWriter out;
     out.bytes(in.bytes(HEAD_BYTES));
     pack_mix_group(in, out);  // white
-    pack_mix_group(in, out);  // colour
+    const size_t white_end = data.size() - in.left();
     if (!in.ok()) {
         PR_ERR("output buffer too short or input data too short,data_len %d,max_buf %d ",
                int(data.size()), int(capacity));
+        return OPRT_MIX_LIGHT_BOUNDS;
+    }
+    pack_mix_group(in, out);  // colour
+    if (!in.ok()) {
+        PR_ERR("Out of range for output buffer,data_offset %d,data_len %d,output_len %d,max_buf %d",
+               int(white_end), int(data.size()), int(out.size()), int(capacity));
         return OPRT_MIX_LIGHT_BOUNDS;
     }
     if (out.size() > capacity) {

@@ -11,6 +11,7 @@ using namespace encoder;
 namespace {
 
 constexpr uint8_t SIX_GANG_SUBTYPE = 0x95;
+constexpr char COMPOSITE_LABEL[] = "MODULE_MIX_SCENE_ONOFF_SET";
 constexpr FIELD_S AN_ENDPOINT = {.min = 1, .max = 254};
 constexpr OPTIONS_S NO_SCENE = {.in_scene = false};
 
@@ -73,10 +74,13 @@ constexpr TABLE_S BINDINGS = {
 };
 
 int encode_binding(uint32_t uddd, const Z3_CMD_S& cmd, const TY_APS_FRAME_S& frame) {
-    if (cmd.raw->dpid == PASS_THROUGH_DP || cmd.raw->data.size() == BINDING_BYTES)
-        return encode(BINDINGS, uddd, cmd, frame);
-    PR_ERR("raw len is %d", int(cmd.raw->data.size()));
-    return OPRT_INVALID_PARM;
+    if (cmd.raw->dpid != PASS_THROUGH_DP && cmd.raw->data.size() != BINDING_BYTES) {
+        PR_ERR("raw len is %d", int(cmd.raw->data.size()));
+        return OPRT_INVALID_PARM;
+    }
+    TABLE_S table = BINDINGS;
+    if (rori_z3_uddd_subtype(uddd) == SIX_GANG_SUBTYPE) table.label = COMPOSITE_LABEL;
+    return encode(table, uddd, cmd, frame);
 }
 
 // --- standard panels
@@ -133,7 +137,7 @@ constexpr TABLE_S composite_table(ROWS rows, std::span<const SUBTYPE_ROWS_S> sub
     return {.rows = rows,
             .subtypes = subtypes,
             .entry = "Configurable composite scene switch handle",
-            .label = "MODULE_MIX_SCENE_ONOFF_SET",
+            .label = COMPOSITE_LABEL,
             .failed = "MixSceneOnOffSwitch_Standard error"};
 }
 
