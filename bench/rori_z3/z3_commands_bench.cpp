@@ -95,14 +95,21 @@ void measure_ways() {
                 ids.emplace_back("a00100000000" + std::to_string(1000 + ids.size()));
             const auto cntl = world_add(
                 id, R"([{"id":2,"mode":"rw","property":{"type":"value","min":0,"max":65535}}])");
-            need(subdev_core_create_bind_node(
-                     {.id = id, .tp = 3, .s_id = "s1", .uddd = 0x200 | UDDD_TY_PRO}, cntl) == 0,
+            const uint32_t uddd = ids.size() % 2 ? 0x200 | UDDD_TY_PRO : 0x02600B06;
+            need(subdev_core_create_bind_node({.id = id, .tp = 3, .s_id = "s1", .uddd = uddd},
+                                              cntl) == 0,
                  "a device");
         }
+        const auto module = [&](int round) { return ids[size_t(2 * round) % devices]; };
+        const auto bulb = [&](int round) { return ids[size_t(2 * round + 1) % devices]; };
+        const double colour_us = median_us(ROUNDS, [&](int round) {
+            const DP_OBJ_CMD_S cmd = {.dps = {dp_make_text(5, "00b403e801f4")}};
+            need(rori_z3_dev_data_down(bulb(round), {.obj = &cmd}) == 0, "a colour");
+            return Clock::now();
+        });
         const double down_us = median_us(ROUNDS, [&](int round) {
             const DP_OBJ_CMD_S cmd = {.dps = {dp_make(2, PROP_VALUE, round)}};
-            need(rori_z3_dev_data_down(ids[size_t(round) % devices], {.obj = &cmd}) == 0,
-                 "a command");
+            need(rori_z3_dev_data_down(module(round), {.obj = &cmd}) == 0, "a command");
             return Clock::now();
         });
         const double up_us = median_us(ROUNDS, [&](int round) {
@@ -110,14 +117,15 @@ void measure_ways() {
                 .clusterId = Z3_CLUSTER_PRIVATE,
                 .cmdType = Z3_CMD_CLUSTER,
                 .data = {2, 2, 0, 4, 0, 0, uint8_t(round >> 8), uint8_t(round)}};
-            need(rori_z3_com_pro_recv(frame, ids[size_t(round) % devices]) == 0, "a report");
+            need(rori_z3_com_pro_recv(frame, module(round)) == 0, "a report");
             return hooked;
         });
-        return std::pair(down_us, up_us);
+        return std::tuple(down_us, colour_us, up_us);
     };
-    const auto [few_down_us, few_up_us] = among(10);
-    const auto [down_us, up_us] = among(200);
+    const auto [few_down_us, few_colour_us, few_up_us] = among(10);
+    const auto [down_us, colour_us, up_us] = among(200);
     show("command to datagram, 200 devices", down_us, "that of 10", few_down_us);
+    show("colour to datagram, 200 devices", colour_us, "that of 10", few_colour_us);
     show("frame to the engine's hook, 200 devices", up_us, "that of 10", few_up_us);
 }
 
