@@ -47,6 +47,7 @@ struct STATE_S {
     bool mac_checked = false;
 
     Z3_UPDATE_S update;
+    bool is_downloading = false;
     uint32_t size_bytes = 0;
     uint32_t download_percent = 0;  // of the whole update
     unsigned start_retries = 0;
@@ -127,10 +128,13 @@ void rori_z3_ota_progress_cb() {
     STATE_S& st = state();
     std::unique_lock lock(st.mtx);
     const Z3_UPDATE_S update = st.update;
-    if (update.isUg) st.download_percent = percent;
-    if (update.isUg) st.download.start(DOWNLOAD_TICK_MS);
+    const bool goes_on = update.isUg && st.is_downloading;
+    if (goes_on) {
+        st.download_percent = percent;
+        st.download.start(DOWNLOAD_TICK_MS);
+    }
     lock.unlock();
-    if (!update.isUg) {
+    if (!goes_on) {
         PR_DEBUG("stop.");
         return;
     }
@@ -300,12 +304,16 @@ void rori_z3_ota_timer_start(std::string_view dev_id) {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
     st.update = {.curUgId = std::string(dev_id), .isUg = true};
+    st.is_downloading = true;
     st.download_percent = 0;
     st.download.start(DOWNLOAD_TICK_MS);
 }
 
 void rori_z3_ota_timer_stop() {
-    state().download.stop();
+    STATE_S& st = state();
+    const std::lock_guard lock(st.mtx);
+    st.is_downloading = false;  // for a tick that has begun
+    st.download.stop();
 }
 
 // The first block is asked for during the pause of the send.
