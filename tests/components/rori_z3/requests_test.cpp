@@ -161,18 +161,19 @@ TEST_F(Requests, TheHostGetsTheTimeOnceItIsKnown) {
 }
 
 TEST_F(Requests, TheNetworkKeyGoesToTheCloudAndNotIntoTheLog) {
-    const auto log = std::make_shared<std::string>();
     tal_log_set_level(LOG_LEVEL_TRACE);
-    tal_log_add_output_term("def_output", [log](std::string_view line) { *log += line; });
+    tal_log_add_output_term("def_output", [](std::string_view line) {
+        if (line.find("nwkkey") != line.npos) note("%s", line.data());
+    });
     host(FROM_HOST_E::debug_network_info,
          TAL_ZG_NWK_INFO_S{
              .panId = 0x12, .extendedPanId = "0102", .nwk_key = {0xAB, 0xCD, 0xEF}, .channel = 15});
     EXPECT_THAT(
         calls(),
         ElementsAre(
+            testing::AllOf(HasSubstr("rpt netWorkKey"), Not(HasSubstr("abcdef"))),
             "upload "
             "zigChannel:15,panId:0x0012,expanId:0102,nwkkey:abcdef00000000000000000000000000"));
-    EXPECT_THAT(*log, testing::AllOf(HasSubstr("rpt netWorkKey"), Not(HasSubstr("abcdef"))));
 }
 
 }  // namespace
