@@ -21,5 +21,8 @@ std::optional<EUI64> rori_z3_eui64_of(std::string_view dev_id);
 std::optional<uint16_t> rori_z3_group_id_parse(std::string_view text);
 std::optional<uint8_t> rori_z3_scene_id_parse(std::string_view text);
 
+// A higher group owns the nine ids behind it; behind one up to here lie other groups.
+constexpr uint16_t Z3_PLAIN_GROUP_MAX = 9999;
+
 // The group of an endpoint. None: there are not so many groups.
 std::optional<uint16_t> rori_z3_group_id_add(uint16_t base_id, int index);

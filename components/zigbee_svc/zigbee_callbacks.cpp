@@ -7,6 +7,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
+#include "rori_z3/ids.h"
 #include "rori_z3/command/data_down.h"
 #include "rori_z3/command/device_commands.h"
 #include "rori_z3/decoders/group_file.h"
@@ -43,7 +44,6 @@ namespace {
 
 constexpr int GWDEV_DELTYPE_SYNC = 1;  // the cloud just doesn't know the device
 constexpr size_t CHILD_ID_MIN = 20;    // of a device behind a bridge
-constexpr long PLAIN_GROUP_MAX = 9999;
 enum { ACTION_ADD = 0, ACTION_REMOVE = 1, ACTION_RUN = 2 };
 
 bool dev_add_permit(uint8_t type, bool permit, uint32_t timeout_s) {
@@ -129,7 +129,7 @@ int logged(int action, int ret) {
 int dev_grp_op(int action, std::string_view id, std::string_view group_id) {
     const std::string group(group_id);
     PR_DEBUG("action:%d dev_id:%s grp_id:%s", action, std::string(id).c_str(), group.c_str());
-    const bool by_index = std::strtol(group.c_str(), nullptr, 10) > PLAIN_GROUP_MAX;
+    const bool by_index = std::strtol(group.c_str(), nullptr, 10) > Z3_PLAIN_GROUP_MAX;
     if (action == ACTION_ADD)
         return logged(action,
                       (by_index ? gw_adapter_grp_add_by_index : gw_adapter_grp_add)(id, group));

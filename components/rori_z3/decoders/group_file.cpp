@@ -104,14 +104,12 @@ void end_group_of_token(std::string_view token) {
     tal_system_sleep(200);
 }
 
-// The ids behind a high one belong to it, for the other families of lamps. Behind
-// a low one they are other groups.
+// With the two further ids of the other families of lamps, if it owns them.
 void end_local_group(uint16_t group_id) {
-    constexpr uint16_t LAST_SINGLE_ID = 9999;
     PR_DEBUG("Broadcast del gid = %d", group_id);
     broadcast_removal(group_id);
     LOG_CALL(rori_iot_group_del(group_id));
-    if (group_id > LAST_SINGLE_ID)
+    if (group_id > Z3_PLAIN_GROUP_MAX)
         for (const int index : {1, 9})
             if (const auto id = rori_z3_group_id_add(group_id, index)) broadcast_removal(*id);
     tal_system_sleep(150);

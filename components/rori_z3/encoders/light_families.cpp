@@ -14,7 +14,6 @@
 namespace {
 
 constexpr uint32_t UDDD_ZLL = rori_z3_uddd_make(Z3_KIND_ZLL, Z3_ZLL_EXTENDED_COLOUR, 0x80);
-constexpr uint16_t PLAIN_GROUP_MAX = 9999;
 
 struct PART_S {
     uint32_t uddd;
@@ -71,7 +70,7 @@ int rori_z3_light_family_send(uint32_t uddd, const Z3_CMD_S& cmd, const TY_APS_F
     }
     std::vector<PART_S> parts = families_a_and_b(uddd, flags);
     if (has(flags, LIGHT_FLAG_ZLL)) parts.push_back({UDDD_ZLL, LIGHT_INDEX_ZLL});
-    if (frame.groupId <= PLAIN_GROUP_MAX) parts.resize(1);
+    if (frame.groupId <= Z3_PLAIN_GROUP_MAX) parts.resize(1);
 
     int failure = 0;
     for (const PART_S& part : parts) {
