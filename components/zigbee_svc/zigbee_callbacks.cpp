@@ -7,12 +7,12 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
-#include "rori_z3/ids.h"
 #include "rori_z3/command/data_down.h"
 #include "rori_z3/command/device_commands.h"
 #include "rori_z3/decoders/group_file.h"
 #include "rori_z3/groups/confirmed.h"
 #include "rori_z3/host_link.h"
+#include "rori_z3/ids.h"
 #include "rori_z3/join/describe.h"
 #include "rori_z3/join/join.h"
 #include "rori_z3/join/window.h"
