@@ -2,6 +2,7 @@
 
 #include "rori_z3/decoders/colours.h"
 #include "rori_z3/decoders/conversions.h"
+#include "runtime/uni_codec.h"
 
 using namespace z3_decode;
 
@@ -139,6 +140,11 @@ NUMBER warning_mode(int64_t mode) {
     return std::nullopt;
 }
 
+void siren_colour(DECODING_S& d, BYTES value) {
+    PR_DEBUG("Color data:%s", uni_hex_to_ascs(value).c_str());
+    colour_as_it_is<24>(d, value);
+}
+
 constexpr char TIME_LOG[] = "Warning time = 0x%x.\n";
 constexpr char VOLUME_LOG[] = "Vol = 0d%x.\n";
 constexpr char SUPPLY_LOG[] = "SUPPLY_STATE = %d.\n";
@@ -163,7 +169,7 @@ constexpr ROW_S LIT_SIREN[] = {
     {WARNING, 0x0006, U8, 26, PROP_ENUM, VOLUME_LOG, band<10, 30, 3, 2, 1, 0>},
     {BASIC, 0x0007, U8, 6, PROP_BOOL, SUPPLY_LOG, is_not<131>},
     {ON_OFF, 0x0000, U8, 22, PROP_BOOL, "Switch light= %d.\n", is_not<0>},
-    own(COLOUR, 0xE100, colour_as_it_is<24>),
+    own(COLOUR, 0xE100, siren_colour),
 };
 
 // What sounds goes ahead alone, and then again with the tamper bit.
