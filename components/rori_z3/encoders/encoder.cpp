@@ -223,6 +223,14 @@ int run_choice(ENCODING_S& enc) {
     return fits(cmd_id, UINT8) ? enc.command(enc.row.cluster, uint8_t(cmd_id)) : OPRT_COM_ERROR;
 }
 
+// The default is chosen here and not in the row: with the sanitizers, whether a
+// function's address is null is no constant.
+int run_on_off(ENCODING_S& enc) {
+    if (enc.row.options.convert) return run_choice(enc);
+    const int64_t cmd_id = on_off_or_toggle(int32_t(enc.number()));
+    return fits(cmd_id, UINT8) ? enc.command(ON_OFF, uint8_t(cmd_id)) : OPRT_COM_ERROR;
+}
+
 int run_countdown(ENCODING_S& enc) {
     if (!fits(enc.number(), UINT16)) return OPRT_COM_ERROR;
     const auto time_s = uint16_t(enc.number());

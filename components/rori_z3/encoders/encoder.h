@@ -180,6 +180,7 @@ using ROWS = std::span<const ROW_S>;
 int run_attr(ENCODING_S& enc);
 int run_command(ENCODING_S& enc);
 int run_choice(ENCODING_S& enc);
+int run_on_off(ENCODING_S& enc);
 int run_move(ENCODING_S& enc);
 int run_countdown(ENCODING_S& enc);
 int run_countdown_or_query(ENCODING_S& enc);
@@ -215,8 +216,7 @@ constexpr ROW_S choice(IDS_S ids, uint16_t cluster, OPTIONS_S options = {}) {
     return {ids, run_choice, options, cluster};
 }
 constexpr ROW_S on_off(IDS_S ids, OPTIONS_S options = {}) {
-    if (!options.convert) options.convert = on_off_or_toggle;
-    return choice(ids, ON_OFF, options);
+    return {ids, run_on_off, options, ON_OFF};
 }
 // Seconds, in both fields of On With Timed Off.
 constexpr ROW_S countdown(IDS_S ids, OPTIONS_S options = {}) {
