@@ -69,10 +69,10 @@ struct REFUSAL_S {
     int code;          // 0: the DP is skipped
     TELLS_E tells = TELLS_E::dpid;
 };
-constexpr char UNKNOWN_DP_TEXT[] = "Don't support dpid:%d.\n";
-constexpr char INVALID_DP_TEXT[] = "Dp id is invalid, dpid = %d.\n";
-constexpr char WRONG_TYPE_TEXT[] = "the dp don't support the value type %d!\n";
-constexpr char RANGE_TEXT[] = "the value %d is not be between %d and %d!\n";
+inline constexpr char UNKNOWN_DP_TEXT[] = "Don't support dpid:%d.\n";
+inline constexpr char INVALID_DP_TEXT[] = "Dp id is invalid, dpid = %d.\n";
+inline constexpr char WRONG_TYPE_TEXT[] = "the dp don't support the value type %d!\n";
+inline constexpr char RANGE_TEXT[] = "the value %d is not be between %d and %d!\n";
 constexpr REFUSAL_S SKIP = {nullptr, 0};
 constexpr REFUSAL_S UNKNOWN_DP = {UNKNOWN_DP_TEXT, OPRT_COM_ERROR};
 constexpr REFUSAL_S UNKNOWN_RAW_DP = {"unsupport this raw dp[%d]", OPRT_COM_ERROR};

@@ -88,7 +88,7 @@ int send_and_read(ENCODING_S& enc) {
     return enc.sent(rori_z3_read_attrs(CLUSTER, ENDPOINT, {0x0000}, enc.to));
 }
 constexpr ROW_S SILENT_ROWS[] = {
-    on_off(1).through(send_and_read<run_choice, ON_OFF>),
+    on_off(1).through(send_and_read<run_on_off, ON_OFF>),
     move(3, LEVEL, MOVE_TO_LEVEL, UINT8).through(send_and_read<run_move, LEVEL>),
     move(4, COLOUR, MOVE_TO_TEMPERATURE, UINT16, {.convert = scaled<zcl_level_of>})
         .through(send_and_read<run_move, LEVEL>),

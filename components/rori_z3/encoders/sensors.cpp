@@ -119,7 +119,7 @@ constexpr ROW_S SENSOR_0B_ROWS[] = {
 constexpr ROW_S SENSOR_15_ROWS[] = {
     attr(4, SETTINGS, 0xE200, ENUM8),
     command(5, LEVEL, 0xF0, UINT16).through(to_its_group<run_command>),
-    on_off(7).through(to_its_group<run_choice>),
+    on_off(7).through(to_its_group<run_on_off>),
     attr(9, SETTINGS, 0xE201, BOOL),
     attr(10, SETTINGS, 0xE204, BOOL),
     attr(22, SETTINGS, 0xE202, UINT16),
