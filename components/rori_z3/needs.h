@@ -204,7 +204,7 @@ int temp_ctrl_dp_to_zcl(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& fram
 void temp_ctrl_report_parse(const TY_APS_FRAME_S& frame, std::string_view dev_id);   // and hears it
 
 int rori_svc_ir_attribute_report(uint8_t type_index, uint8_t version, std::string_view dev_id);
-// A code that was learned. May wait for the cloud.
+// A code that was learned.
 int gw_svc_ir_study_report(std::string_view dev_id, std::span<const uint8_t> code);
 
 // Keeps what a device reports before it is bound. Each slot may be empty.

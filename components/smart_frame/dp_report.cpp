@@ -341,7 +341,7 @@ int run(REPORT_S& r) {
     if (r.accepted.any() && !r.out) (void)sf_start_dp_sync();  // logs
     if (r.out)
         PR_DEBUG("dp rept_type:%d, chan:%u, data:%s", r.what.type, unsigned(r.channels),
-                 r.out->msg.text.c_str());
+                 r.out->shown());
     return ret == 0 && r.out && r.out->done ? dp_send_wait(*r.out) : ret;
 }
 

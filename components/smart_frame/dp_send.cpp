@@ -19,7 +19,7 @@ void finish(const DP_SEND_S& out, int result) {
 
 void on_end(DP_SEND_S& out, int result) {
     if (result == 0)
-        PR_DEBUG("msg_data:%s, mqtt async dp cb:%d", out.msg.text.c_str(), result);
+        PR_DEBUG("msg_data:%s, mqtt async dp cb:%d", out.shown(), result);
     else
         PR_WARN("mqtt async dp cb %d", result);
     finish(out, result);

@@ -26,6 +26,9 @@ struct DP_SEND_S {
 
     SEM_HANDLE done;  // only where somebody waits
     std::atomic<int> result = 0;
+
+    // For the log. Locks carry passwords in raw DPs.
+    const char* shown() const { return is_raw ? "***" : msg.text.c_str(); }
 };
 
 // The DPs leave in the message with this serial. Call it with the device's mutex

@@ -3,6 +3,7 @@
 #include "runtime/types.h"
 #include "subdev/subdev_bind_engr.h"
 #include "svc_gw_base/needs.h"
+#include "zigbee_svc/needs.h"
 
 int rori_engr_gw_entity_init(uint8_t, const GW_IOT_CBS_S&, std::string_view, std::string_view,
                              std::string_view, std::span<const GW_ATTACH_ATTR_S>) {
@@ -40,3 +41,9 @@ int gw_engr_app_ext_reg_handler(std::string_view, std::function<int(std::string_
 ENGR_SUBDEV_CBS_S subdev_bind_engr_get_cbs() {
     return {};
 }
+
+int rori_engineer_reg_zig_cb(const ENG_ZIG_CBS_S&) {
+    return OPRT_NOT_SUPPORTED;
+}
+
+void util_engr_subdev_remove_all() {}

@@ -46,10 +46,6 @@ constexpr int CHANNEL_READS = 6;
 constexpr uint32_t CHANNEL_READ_MS = 1000;
 enum RET_CODE_E { CHANNEL_SET = 0, HAS_DEVICES = 1, CHANGE_FAILED = 2, NO_CHANNEL = 3 };
 
-bool is_channel(int64_t number) {
-    return number >= 11 && number <= 26;
-}
-
 bool reaches_channel(uint8_t wanted) {
     const int64_t until_ms = plat_now_ms() + plat_peer_ms(CHANNEL_READS * CHANNEL_READ_MS);
     while (plat_now_ms() < until_ms) {
@@ -61,7 +57,7 @@ bool reaches_channel(uint8_t wanted) {
 }
 
 RET_CODE_E change_channel(int channel) {
-    if (!is_channel(channel)) {
+    if (!rori_z3_is_channel(channel)) {
         PR_ERR("zigbee channel:%d error", channel);
         return NO_CHANNEL;
     }
@@ -228,7 +224,7 @@ int rori_zigbee_read_app_channel(uint8_t& channel) {
         return -1;
     }
     const auto stored = uint32_t(ByteReader(value).le(value.size()));
-    if (!is_channel(stored)) {
+    if (!rori_z3_is_channel(stored)) {
         PR_ERR("read save zigbee channel ret err:%u", stored);
         return -1;
     }

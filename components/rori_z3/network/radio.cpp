@@ -42,10 +42,6 @@ STATE_S& state() {
     return *st;
 }
 
-bool is_channel(uint8_t channel) {
-    return channel >= 11 && channel <= 26;
-}
-
 bool is_power(int dbm) {
     return dbm >= POWER_MIN_DBM && dbm <= POWER_MAX_DBM;
 }
@@ -147,7 +143,7 @@ int rori_z3_net_create_random() {
 }
 
 int rori_z3_set_channel(uint8_t channel) {
-    if (!is_channel(channel)) {
+    if (!rori_z3_is_channel(channel)) {
         PR_ERR("invalid param");
         return OPRT_INVALID_PARM;
     }
@@ -176,7 +172,7 @@ int __z3_GetRadioChannel(uint32_t delay_ms) {
 }
 
 int rori_z3_channel_post(uint8_t channel) {
-    if (!is_channel(channel)) {
+    if (!rori_z3_is_channel(channel)) {
         PR_ERR("Post channel check error:%d", channel);
         return OPRT_COM_ERROR;
     }

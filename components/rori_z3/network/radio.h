@@ -8,6 +8,10 @@
 
 #include "tal_zigbee_host_slabs/host_message.h"
 
+constexpr bool rori_z3_is_channel(int64_t number) {
+    return number >= 11 && number <= 26;
+}
+
 // --- a new network, without the devices of the old one
 
 // -1 within 7 s of the last call, unless the host has answered that one.

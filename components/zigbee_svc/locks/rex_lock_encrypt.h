@@ -1,6 +1,16 @@
-// The session encryption of another maker's locks.
+// The session of another maker's locks: that of rori_encrypt.h in other frames.
+//
+//   frame   counter, flag (0x11: encrypted), type, length, body
+//   body    DP id, DP type, length, 0x10, sequence number, time, value
+//
+// Each repeat has a new number, there is no dynamic key, and the frames of the key
+// exchange wait for the walk. Call from any thread; what the device layer calls stands
+// in rori_z3/needs.h.
 #pragma once
 
 #include <cstdint>
 
+#include "rori_z3/needs.h"
+
+// Moves the next sync of the passwords, if one is waiting.
 void rex_lock_encrypt_sync_timer_restart(uint32_t delay_s);

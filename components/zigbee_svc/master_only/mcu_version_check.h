@@ -1,4 +1,7 @@
-// The periodic look at the versions of the devices' MCUs.
+// A device whose MCU has not told its version yet is asked again: when it rejoins, and
+// once after the start. Call from any thread; the queries are only queued.
 #pragma once
 
-void ___zigbee_dev_mcu_ver_check_timmer_enable_();
+#include "rori_z3/needs.h"  // rori_reliable_mcu_ver_check
+
+void ___zigbee_dev_mcu_ver_check_timmer_enable_();  // all devices, in 30 s

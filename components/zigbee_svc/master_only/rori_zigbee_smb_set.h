@@ -1,4 +1,15 @@
-// The pause between two frames that the user has set.
+// The scene interval: a pause behind each frame, which the user sets in the cloud so that
+// the commands of a large scene don't overrun the network.
+//
+// It is -1 (none), 50, 100, 150 or 200 ms, and is stored. Call from any thread; each use
+// opens the table if need be. What the device layer calls stands in rori_z3/needs.h: its
+// report waits for the cloud, and one that fails is made again at the next connect.
 #pragma once
 
+#include "rori_z3/needs.h"
+
+int rori_zigbee_smb_set_init();
+int rori_zigbee_smb_set_save(int interval_ms);   // and uses it; -2 for another value
+int rori_zigbee_smb_set_load(int& interval_ms);  // -6: none is stored
 int rori_zigbee_smb_set_del();
+void rori_zigbee_smb_sce_interval_change(int interval_ms);  // until the next start

@@ -481,7 +481,8 @@ int gw_encrypt_decode_data(ENCRYPT_CTX_E, TEXT, TY_APS_FRAME_S& frame) {
 int gw_encrypt_dev_del(ENCRYPT_CTX_E, TEXT) {
     return told("forget_key");
 }
-int encrypt_sync_config(ENCRYPT_CTX_E) {
+int encrypt_sync_config(ENCRYPT_CTX_E ctx) {
+    if (ctx != ENCRYPT_CTX_RORI) return 0;  // the others have a timer of their own
     asked("lock_sync");
     return layer_world().lock_sync_result;
 }

@@ -1,0 +1,25 @@
+// Temporary passwords: about once an hour the cloud's list of those that no lock has
+// confirmed is sent to the locks, whose results go back to the cloud.
+//
+// encrypt_sync_config of rori_z3/needs.h does it for either kind of lock. It gives -9
+// when it had to skip a malformed item.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <optional>
+
+#include "rori_z3/needs.h"
+
+constexpr int OPRT_ENCRYPT_SYNC_ITEM = -9;
+
+// Times on a grid of one period, each late by up to half of it, so that the gateways
+// of a town don't ask at once after a power cut. Call from any thread.
+class SyncSchedule final {
+public:
+    uint32_t next_delay_s(uint32_t period_s);
+
+private:
+    std::mutex mtx_;
+    std::optional<int64_t> base_s_;  // the last point of the grid that was given
+};

@@ -1,0 +1,190 @@
+#include "zigbee_svc/reliable/reports.h"
+
+#include <deque>
+#include <map>
+#include <mutex>
+
+#include "gw_cntl/gw_cntl.h"
+#include "rori_z3/private/dp_record.h"
+#include "rori_z3/private/receive.h"
+#include "rori_z3/z3_work.h"
+#include "runtime/event_bus.h"
+#include "runtime/gw_thread_pool_temp.h"
+#include "runtime/log_call.h"
+#include "smart_frame/dp_report.h"
+#include "smart_frame/dp_value.h"
+#include "subdev/subdev_events.h"
+#include "tal_zigbee_host_slabs/join/descriptor.h"
+#include "zigbee_svc/locks/rori_encrypt.h"
+
+namespace {
+
+constexpr size_t HEADER_BYTES = 7;
+constexpr uint8_t FLAG_OWN_TIME = 1;
+constexpr size_t REMEMBERED = 10;
+constexpr uint32_t TIMEOUT_S = 3;
+constexpr uint8_t DP_PASSWORD_RESULT = 39;
+
+struct NAME_S {
+    uint16_t seq = 0;
+    uint32_t time = 0;  // 0 unless it is the device's own
+    bool operator==(const NAME_S&) const = default;
+};
+
+// A report that has yet to arrive. Its parts are the raw DPs, then all others.
+struct TRIED_S {
+    NAME_S name;
+    bool in_flight = false;
+    std::vector<bool> arrived = {};
+};
+
+struct DEVICE_S {
+    std::deque<NAME_S> recorded;  // oldest first, as the next
+    std::deque<TRIED_S> tried;
+};
+using DEVICE_PTR = std::shared_ptr<DEVICE_S>;
+
+struct STATE_S {
+    STATE_S() { LOG_CALL(gw_thread_pool_temp_get(jobs)); }
+
+    GW_THRD_TEMP_HDL jobs;
+    std::mutex mtx;  // guards the devices, and what they hold
+    std::map<std::string, DEVICE_PTR, std::less<>> devices;
+};
+
+// Never destroyed: threads may still use it while the process exits.
+STATE_S& state() {
+    static auto* st = new STATE_S;
+    return *st;
+}
+
+NAME_S name_of(std::span<const uint8_t> payload) {
+    ByteReader in(payload);
+    const uint16_t seq = in.be16();
+    return {seq, in.u8() == FLAG_OWN_TIME ? in.be32() : 0};
+}
+
+// --- on its way to the cloud
+
+int report_raw(const DEV_IF_S& dev, const Z3_DP_RECORD_S& raw) {
+    if (raw.dpid == DP_PASSWORD_RESULT && rori_z3_uddd_is_encrypt(dev.uddd))
+        return rori_lock_pwd_ack_req(dev.id, raw.dpid, raw.value);
+    (void)rori_zigbee_lc_dp_raw_report(dev.id, raw.dpid, raw.value);  // always 0
+    return dev_report_dp_raw_sync(dev.id, raw.dpid, raw.value, TIMEOUT_S, false);
+}
+
+int report_objects(const DEV_IF_S& dev, std::vector<OBJ_DP_S> dps, uint32_t time) {
+    for (OBJ_DP_S& dp : dps) dp.time_stamp = time;
+    (void)rori_zigbee_lc_dp_obj_report(dev.id, dps);  // always 0
+    return dev_report_dp_json_sync(dev.id, dps, TIMEOUT_S, false);
+}
+
+// Whether a repeat would change nothing.
+bool is_settled(const DEV_IF_S& dev, int ret) {
+    if (ret != 0) PR_ERR("report error ret:%d retry:%d", ret, 0);
+    return ret == 0 || ret == DP_TYPE_MISMATCH || ret == DP_ENUM_RANGE ||
+           (ret == OPRT_NOT_FOUND && get_dev_cntl(dev.id));
+}
+
+void rori_reliable_dp_rept(const DEV_IF_S& dev, std::span<const uint8_t> payload,
+                           std::vector<bool>& arrived) {
+    Z3_DP_FRAME_S dps;
+    (void)rori_z3_dp_frame_decode(payload.subspan(HEADER_BYTES), dps);  // checked on arrival
+    arrived.resize(dps.raws.size() + 1);
+    for (size_t i = 0; i < dps.raws.size(); ++i)
+        if (!arrived[i]) arrived[i] = is_settled(dev, report_raw(dev, dps.raws[i]));
+    if (arrived.back()) return;
+    arrived.back() = dps.objects.empty() ||
+                     is_settled(dev, report_objects(dev, dps.objects, name_of(payload).time));
+}
+
+// --- what is remembered
+
+enum ARRIVAL_E { ATTEMPT, IGNORE, ACKNOWLEDGE };
+
+ARRIVAL_E arrive(DEVICE_S& device, const NAME_S& name, bool has_cloud, std::vector<bool>& arrived) {
+    if (std::ranges::count(device.recorded, name)) return ACKNOWLEDGE;
+    const auto tried = std::ranges::find(device.tried, name, &TRIED_S::name);
+    if (tried != device.tried.end()) {
+        if (tried->in_flight || !has_cloud) return IGNORE;
+        tried->in_flight = true;
+        arrived = tried->arrived;
+        return ATTEMPT;
+    }
+    if (device.tried.size() >= REMEMBERED) {
+        const auto resting = std::ranges::find(device.tried, false, &TRIED_S::in_flight);
+        if (resting == device.tried.end()) return IGNORE;
+        device.tried.erase(resting);
+    }
+    device.tried.push_back({name, true});
+    return ATTEMPT;
+}
+
+// Whether all of it has arrived.
+bool end_attempt(DEVICE_S& device, const NAME_S& name, const std::vector<bool>& arrived) {
+    const std::lock_guard lock(state().mtx);
+    const auto tried = std::ranges::find(device.tried, name, &TRIED_S::name);
+    if (arrived.empty() || std::ranges::count(arrived, false)) {
+        *tried = {name, false, arrived};
+        return false;
+    }
+    device.tried.erase(tried);
+    device.recorded.push_back(name);
+    if (device.recorded.size() > REMEMBERED) device.recorded.pop_front();
+    return true;
+}
+
+int on_unbind(const void* data) {
+    if (!data) return OPRT_INVALID_PARM;
+    const std::lock_guard lock(state().mtx);
+    state().devices.erase(static_cast<const SUBDEV_EVENT_S*>(data)->id);
+    return 0;
+}
+
+}  // namespace
+
+void rori_reliable_reports_subscribe() {
+    LOG_CALL(
+        ty_subscribe_event(SUBDEV_EVT_UNBIND, "lock_reports", on_unbind, SUBSCRIBE_TYPE_NORMAL));
+}
+
+int rori_reliable_dp_rept_process(const TY_APS_FRAME_S& frame, const DEV_IF_S& dev) {
+    const std::vector<uint8_t>& payload = frame.data;
+    if (payload.size() < HEADER_BYTES || !rori_com_pro_frame_check(frame)) return OPRT_INVALID_PARM;
+    Z3_DP_FRAME_S dps;
+    if (const int ret = rori_z3_dp_frame_decode(std::span(payload).subspan(HEADER_BYTES), dps))
+        return ret;
+
+    const NAME_S name = name_of(payload);
+    const bool has_cloud = get_gw_nw_stat() == NET_CLOUD;
+    std::vector<bool> arrived;
+    STATE_S& st = state();
+    std::unique_lock lock(st.mtx);
+    DEVICE_PTR& known = st.devices[dev.id];
+    if (!known) known = std::make_shared<DEVICE_S>();
+    const DEVICE_PTR device = known;
+    const ARRIVAL_E arrival = arrive(*device, name, has_cloud, arrived);
+    lock.unlock();
+
+    if (arrival == IGNORE) return 0;
+    PR_DEBUG("%s", arrival == ACKNOWLEDGE ? "record repeat" : "record not found");
+    if (arrival == ACKNOWLEDGE)
+        return z3_work_post([dev, payload] { LOG_CALL(rori_reliable_dp_rept_ack(dev, payload)); });
+    const int ret = gw_thread_pool_temp_add(st.jobs, [=]() mutable {
+        rori_reliable_dp_rept(dev, payload, arrived);
+        if (end_attempt(*device, name, arrived)) LOG_CALL(rori_reliable_dp_rept_ack(dev, payload));
+    });
+    if (ret != 0) (void)end_attempt(*device, name, arrived);
+    return ret;
+}
+
+int rori_reliable_dp_rept_ack(const DEV_IF_S& dev, std::span<const uint8_t> header) {
+    if (header.size() < HEADER_BYTES) return OPRT_INVALID_PARM;
+    return gw_process_cmd(
+        {.dev_id = dev.id,
+         .cmd = RELIABLE_REPORT,
+         .data = {header.begin(), header.begin() + HEADER_BYTES},
+         .encrypt = rori_z3_uddd_is_encrypt(dev.uddd) ? LOCK_ENCRYPTED : LOCK_PLAIN,
+         .priority = true,
+         .keep_seq = true});
+}

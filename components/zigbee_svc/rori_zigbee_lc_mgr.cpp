@@ -1,0 +1,69 @@
+#include "zigbee_svc/rori_zigbee_lc_mgr.h"
+
+#include <mutex>
+
+namespace {
+
+using CBS = TY_ZIGBEE_LC_CBS_S;
+
+struct STATE_S {
+    std::mutex mtx;
+    CBS cbs;
+};
+
+// Never destroyed: threads may still use it while the process exits.
+STATE_S& state() {
+    static auto* st = new STATE_S;
+    return *st;
+}
+
+int notify(auto slot, auto... arguments) {
+    std::unique_lock lock(state().mtx);
+    const auto tell = state().cbs.*slot;
+    lock.unlock();
+    if (tell) tell(arguments...);
+    return 0;
+}
+
+}  // namespace
+
+int rori_zigbee_lc_cbs_register(const TY_ZIGBEE_LC_CBS_S& cbs) {
+    const std::lock_guard lock(state().mtx);
+    state().cbs = cbs;
+    return 0;
+}
+
+int rori_zigbee_lc_dev_join_notify(std::string_view dev_id, std::string_view pid,
+                                   std::string_view version) {
+    return notify(&CBS::dev_join_cb, dev_id, pid, version);
+}
+
+int rori_zigbee_lc_dev_leave_notify(std::string_view dev_id) {
+    return notify(&CBS::dev_leave_cb, dev_id);
+}
+
+int rori_zigbee_lc_dev_offline_notify(std::string_view dev_id) {
+    return notify(&CBS::dev_offline_cb, dev_id);
+}
+
+int rori_zigbee_lc_dev_online_notify(std::string_view dev_id, std::string_view version) {
+    return notify(&CBS::dev_online_cb, dev_id, version);
+}
+
+int rori_zigbee_lc_dev_upgrade_status_notify(std::string_view dev_id, int status) {
+    return notify(&CBS::dev_upgrade_status_cb, dev_id, status);
+}
+
+int rori_zigbee_lc_dev_upgrade_progress_notify(std::string_view dev_id, uint32_t size,
+                                               uint32_t offset) {
+    return notify(&CBS::dev_upgrade_progress_cb, dev_id, size, offset);
+}
+
+int rori_zigbee_lc_dp_obj_report(std::string_view dev_id, std::span<const OBJ_DP_S> dps) {
+    return notify(&CBS::dev_dp_obj_report_cb, dev_id, dps);
+}
+
+int rori_zigbee_lc_dp_raw_report(std::string_view dev_id, uint8_t dpid,
+                                 std::span<const uint8_t> data) {
+    return notify(&CBS::dev_dp_raw_report_cb, dev_id, dpid, data);
+}
