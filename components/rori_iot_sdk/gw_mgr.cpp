@@ -9,6 +9,7 @@
 #include "gw_cntl/gw_event.h"
 #include "lan/rori_svc_lan.h"
 #include "network_link/network_link.h"
+#include "lan_cluster/lan_dev_base.h"
 #include "runtime/event_bus.h"
 #include "runtime/log_call.h"
 #include "runtime/tal_log.h"
@@ -94,6 +95,7 @@ void clear_former_home() {
 }
 
 int on_reset(void* data) {
+    lan_cluster_forget_home();
     if (reinterpret_cast<intptr_t>(data) == GW_RESET_DATA_FACTORY) return clear_home_data();
 
     LOG_CALL(fault_replace_stat_clear());

@@ -50,12 +50,6 @@ struct HOME_SECURITY_ALARM_INFO_S {
 };
 int rori_iot_home_secruity_get_alarm_info(HOME_SECURITY_ALARM_INFO_S& info);
 
-// --- LAN
-
-int lan_dev_base_module_init(std::string_view gw_id);
-// 1 unless this gateway follows another one that it hasn't heard for long.
-int lan_dev_base_is_local_ctrl_allowed();
-
 // --- links and provisioning
 
 int rori_wifi_status_reg_cb(NET_STAT_CB tell, std::function<void(int error)> provisioning_error);
