@@ -128,9 +128,8 @@ public:
 
     void start_exchange(uint32_t attempt, uint32_t ip, const std::string& local_key) override {
         lan_key_exch_nodeA_start(attempt, ip, local_key, [attempt](const auto& end) {
-            cluster_post([=](CLUSTER_S& c) {
-                lan_key_exch_nodeA_finish(c, attempt, end.result, end.key);
-            });
+            cluster_post(
+                [=](CLUSTER_S& c) { lan_key_exch_nodeA_finish(c, attempt, end.result, end.key); });
         });
     }
     void cancel_exchange(uint32_t attempt) override { lan_key_exch_nodeA_cancel(attempt); }

@@ -1,7 +1,7 @@
 #include "lan_cluster/cluster_state.h"
 
-#include <utility>
 #include <algorithm>
+#include <utility>
 
 #include "runtime/tal_log.h"
 

@@ -7,7 +7,7 @@
 
 #include "runtime/gw_thread_pool.h"
 
-int lan_dev_module_base_init();  // 0 also the second time
+int lan_dev_module_base_init();                      // 0 also the second time
 int lan_dev_module_post(std::function<void()> job);  // logs its failure
 
 // Runs its callback on that thread; made after the init. A run that is due already

@@ -64,7 +64,8 @@ void read_confirm(int) {
     DATAGRAM_S got;
     std::string text;
     LAN_CLUSTER_NODE_S node;
-    if (!receive(state().confirms, got) || lan_decrpt_frame_key2(got.bytes, text) != OPRT_OK) return;
+    if (!receive(state().confirms, got) || lan_decrpt_frame_key2(got.bytes, text) != OPRT_OK)
+        return;
     if (lan_cluster_master_confirm_msg_json2st(text, node) == OPRT_OK)
         hand_on(std::move(node), got.ip, __on_master_confirm_msg);
     else

@@ -20,7 +20,7 @@ public:
     virtual uint32_t random(uint32_t count) = 0;  // 0 to count - 1
 
     // --- datagrams
-    virtual void open_sockets() = 0;  // those that are closed
+    virtual void open_sockets() = 0;                                 // those that are closed
     virtual void announce(const LAN_CLUSTER_NODE_BRIEF_S& own) = 0;  // from now on, every 5 s
     virtual int send_confirm(const std::string& text, uint32_t ip) = 0;
     virtual void send_keep_alive(const std::string& text, uint32_t ip) = 0;

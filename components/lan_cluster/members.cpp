@@ -1,7 +1,7 @@
 #include "lan_cluster/members.h"
 
-#include <utility>
 #include <algorithm>
+#include <utility>
 
 #include "lan_cluster/cluster_state.h"
 #include "runtime/tal_log.h"

@@ -28,10 +28,11 @@ struct TYPED_S {
 class HomeTest : public testing::Test {
 protected:
     // The peers, and the programs that start from now on, take this rate.
-    bool open(int rate = CLOCK_FAST, const CLOUD_OPTIONS_S& options = {}) {
+    bool open(int rate = CLOCK_FAST, const CLOUD_OPTIONS_S& options = {},
+              HOME_FORM_E form = HOME_ALONE) {
         setenv(CLOCK_RATE_VARIABLE, std::to_string(rate).c_str(), 1);
         clock_set_rate(rate);
-        return open_new_home(home_, options);
+        return open_new_home(home_, options, form);
     }
     // As the gateway: `master`, or another home_program.
     bool start(const std::string& name = "fast_master") { return gateway_.start({program(name)}); }

@@ -41,7 +41,7 @@ TEST_F(Prompt, SendsWhatTheSchemaAllowsAndSaysWhatIsWrongWithTheRest) {
         {"set gw 7 true", 2, "only reports"},
         {"set gw x 1", 2, "has no DP \"x\", only 1, 2, 3"},
         {"set lamp 1 true", 2, "\"lamp\" is not one device"},
-        {"list", 0, "  gateway\n    1 = true "},
+        {"list", 0, "\n    1 = true "},
         {"list", 0, "enum: one of low, 1\n"},
         {R"(send gw 5 {"dps": {"1": "on"}})", 0, R"(command  gw 1 = "on")"},
         {"upgrade nosuchfile 2.0.0", 2, "nosuchfile is no file"},

@@ -12,6 +12,7 @@ const char* const CLOUD_DEFAULT_SCHEMA =
 std::span<const CLOUD_FAMILY_S* const> cloud_families() {
     static constexpr const CLOUD_FAMILY_S* FAMILIES[] = {
         &CLOUD_ACTIVATION,   //
+        &CLOUD_CLUSTER,      //
         &CLOUD_DATA_POINTS,  //
         &CLOUD_SCHEDULES,    //
         &CLOUD_SETTINGS,     //

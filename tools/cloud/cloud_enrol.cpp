@@ -35,7 +35,7 @@ std::string random_key() {
 
 }  // namespace
 
-std::string StandInCloud::enrol(const std::string& path) {
+std::string StandInCloud::enrol(const std::string& path, std::string_view home) {
     const JSON_PTR root =
         json_parse_whole(std::filesystem::exists(path) ? cloud_read_file(path) : "{}");
     if (!cJSON_IsObject(root.get())) return "";
@@ -43,7 +43,7 @@ std::string StandInCloud::enrol(const std::string& path) {
     const std::string auth_key = text_or(root.get(), "authkey", cloud_random_text(32));
     const std::string pid = text_or(root.get(), "pid", DEFAULT_PID);
     text_or(root.get(), "storage_path", "/customer/nbx/");
-    if (add(uuid, auth_key, pid) != 0) return "";
+    if (add(uuid, auth_key, pid, home) != 0) return "";
 
     cJSON* rori = object_in(root.get(), "rori");
     cJSON* zigbee = object_in(rori, "zigbee");

@@ -20,7 +20,7 @@ constexpr TEXT_FIELD_S GATEWAY_FIELDS[] = {
     {"authKey", &CLOUD_GATEWAY_S::auth_key},   {"pid", &CLOUD_GATEWAY_S::pid},
     {"token", &CLOUD_GATEWAY_S::token},        {"usedToken", &CLOUD_GATEWAY_S::used_token},
     {"devId", &CLOUD_GATEWAY_S::dev_id},       {"secKey", &CLOUD_GATEWAY_S::sec_key},
-    {"localKey", &CLOUD_GATEWAY_S::local_key},
+    {"localKey", &CLOUD_GATEWAY_S::local_key}, {"home", &CLOUD_GATEWAY_S::home},
 };
 
 void add_gateway(cJSON* gateways, const CLOUD_GATEWAY_S& gw) {

@@ -16,6 +16,7 @@ struct CLOUD_GATEWAY_S {
     std::string uuid;
     std::string auth_key;
     std::string pid;
+    std::string home;        // its name; empty: the one that all others are in
     std::string token;       // the one that the next activation must bring
     std::string used_token;  // of the last activation, which may be repeated
     // From the activation. They stay after a removal, so that the gateway can
@@ -37,6 +38,12 @@ struct CLOUD_DEVICE_S {
     bool online = true;                   // of a sub-device, as its gateway has told
 };
 
+// The last node report of a home.
+struct CLOUD_CLUSTER_S {
+    std::string master;
+    std::vector<std::string> members = {};
+};
+
 struct CLOUD_HOME_S {
     uint32_t serial = 0;  // of the last message sent
     std::string listen;   // where the cloud ran the last time
@@ -47,6 +54,7 @@ struct CLOUD_HOME_S {
     int64_t timers_changed = 0;  // posix seconds
     std::string timers = "[]";
     std::map<std::string, std::string> metas;
+    std::map<std::string, CLOUD_CLUSTER_S> clusters;  // by the name of the home
 };
 
 std::string cloud_home_text(const CLOUD_HOME_S& home);

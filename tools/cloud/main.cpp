@@ -38,7 +38,7 @@ void do_start(const WORDS&, std::ostream&) {
 
 void do_add(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
     const bool exists = fs::exists(args[0]);
-    const std::string uuid = cloud.enrol(args[0]);
+    const std::string uuid = cloud.enrol(args[0], args.size() > 1 ? args[1] : "");
     if (uuid.empty()) command_fail(args[0] + " can't be written, or is no gateway's configuration");
     out << uuid << " added, " << args[0] << (exists ? " completed\n" : " made\n");
 }
@@ -49,8 +49,8 @@ OUTCOME_S run_command(StandInCloud& cloud, const WORDS& words) {
         topics.begin(),
         {"rori-cloud [--dir DIRECTORY] COMMAND",
          {{"start", "[--listen ADDRESS]", "run the cloud and its broker here", "start", do_start},
-          {"add", "FILE", "prepare a gateway's configuration file", "add config_nbx.json",
-           command_on(cloud, do_add)}}});
+          {"add", "FILE [HOME]", "prepare a gateway's configuration file; HOME: a neighbour's",
+           "add config_nbx.json", command_on(cloud, do_add)}}});
     std::ostringstream out;
     const int code = command_run(topics, words, out, out);
     return {code, out.str()};

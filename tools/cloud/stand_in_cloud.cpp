@@ -26,6 +26,7 @@ constexpr int DIRECT_TOKEN = 46;
 constexpr int DP_COMMAND = 5;
 constexpr int REMOVE_DEVICE = 8;
 constexpr int UPGRADE = 15;
+constexpr int GATEWAY_REQUEST = 55;
 constexpr int PERMIT_JOIN = 200;
 constexpr int TIMERS_CHANGED = 13;
 constexpr const char* UPGRADE_API = "rori.device.upgrade.silent.get";
@@ -84,6 +85,17 @@ std::string dp_lines(const CLOUD_DEVICE_S& device, const std::string& schema) {
         text += line + "  " + kind + '\n';
     }
     return text;
+}
+
+// Its home, where that is a neighbour's, and its place in that home's last node report.
+std::string cluster_marks(const CLOUD_HOME_S& home, const std::string& id) {
+    const auto gw = std::ranges::find(home.gateways, id, &CLOUD_GATEWAY_S::dev_id);
+    if (gw == home.gateways.end()) return "";
+    const std::string where = gw->home.empty() ? "" : "  in home " + gw->home;
+    const auto cluster = home.clusters.find(gw->home);
+    if (cluster == home.clusters.end()) return where;
+    if (cluster->second.master == id) return where + "  master";
+    return std::ranges::count(cluster->second.members, id) > 0 ? where + "  member" : where;
 }
 
 // A copy of the gateway, whose next activation must bring a new token.
@@ -184,7 +196,8 @@ std::string StandInCloud::config() const {
     return json_text(json);
 }
 
-int StandInCloud::add(std::string_view uuid, std::string_view auth_key, std::string_view pid) {
+int StandInCloud::add(std::string_view uuid, std::string_view auth_key, std::string_view pid,
+                      std::string_view home) {
     if (!cloud_is_name(uuid) || auth_key.empty() || !cloud_is_name(pid)) return -2;
     CLOUD_STATE_S& st = *st_;
     {
@@ -194,6 +207,7 @@ int StandInCloud::add(std::string_view uuid, std::string_view auth_key, std::str
         gw.uuid = uuid;
         gw.auth_key = auth_key;
         gw.pid = pid;
+        gw.home = home;
         std::erase_if(st.home.gateways, [&](const auto& old) { return old.uuid == uuid; });
         st.home.gateways.push_back(gw);
     }
@@ -306,6 +320,13 @@ int StandInCloud::permit(int seconds, std::string* line) {
                 line);
 }
 
+int StandInCloud::role(std::string_view gateway, bool on, std::string* line) {
+    const std::string enable = on ? "true" : "false";
+    return send(gateway, GATEWAY_REQUEST,
+                R"({"reqType":"gw_lan_master","data":{"lan_master_enable":)" + enable + "}}", "",
+                line);
+}
+
 int StandInCloud::reset_factory() {
     {
         const std::lock_guard lock(st_->mtx);
@@ -347,7 +368,7 @@ std::string StandInCloud::list() const {
     for (const CLOUD_GATEWAY_S& gw : known.gateways)
         if (!gw.bound) text += gw.uuid + "  not bound\n";
     for (const auto& [id, device] : known.devices) {
-        text += id + "  " + device.name;
+        text += id + "  " + device.name + cluster_marks(known, id);
         if (id != device.gw) text += device.online ? "  online" : "  offline";
         text += '\n' + dp_lines(device, cloud_schema(dir(), device.pid));
     }
@@ -415,8 +436,11 @@ int StandInCloud::upgrade(std::string_view device, const std::string& path,
     return ret ? ret : send(device, UPGRADE, text);
 }
 
-JSON_PTR StandInCloud::wait_request(std::string_view api, int timeout_ms) {
-    const auto event = st_->events.take(CLOUD_EVENT_E::REQUEST, "", std::string(api), timeout_ms);
+JSON_PTR StandInCloud::wait_request(std::string_view api, int timeout_ms,
+                                    std::string_view gateway) {
+    const std::string id = device_id(gateway);
+    if (id.empty() && !gateway.empty()) return nullptr;
+    const auto event = st_->events.take(CLOUD_EVENT_E::REQUEST, id, std::string(api), timeout_ms);
     return JSON_PTR(event ? cJSON_Parse(event->json.c_str()) : nullptr);
 }
 

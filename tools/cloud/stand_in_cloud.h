@@ -96,11 +96,12 @@ public:
     std::string dir() const;
     int64_t now_s() const;  // the time of day that it tells, posix seconds
 
-    // The home.
-    int add(std::string_view uuid, std::string_view auth_key, std::string_view pid);
+    // The home. A gateway with a name for `home` is a neighbour's.
+    int add(std::string_view uuid, std::string_view auth_key, std::string_view pid,
+            std::string_view home = "");
     // Adds the gateway of a configuration file, and writes into that what it
     // lacks and the way to this cloud. Gives its uuid; empty: the file is unfit.
-    std::string enrol(const std::string& path);
+    std::string enrol(const std::string& path, std::string_view home = "");
     // Hands the unbound gateway a token, as soon as it listens for one, and
     // waits until it has activated itself.
     int bind(std::string_view uuid = "", int timeout_ms = CLOUD_WAIT_MS);
@@ -118,6 +119,8 @@ public:
     int remove_sub_device(std::string_view device, std::string* line = nullptr);  // and tells it
     // Lets devices join for so long; 0 ends it. The gateway answers by protocol 201.
     int permit(int seconds, std::string* line = nullptr);
+    // Takes a gateway out of its home's cluster, or lets it take part again.
+    int role(std::string_view gateway, bool on, std::string* line = nullptr);
     // The gateway's next activation says "resetFactory". Call it after `remove`.
     int reset_factory();
     int rename(std::string_view id, std::string_view name);       // -2: no such device
@@ -144,7 +147,8 @@ public:
     int upgrade(std::string_view device, const std::string& path, std::string_view version);
 
     // What gateways sent: the body of a request, the value of a DP, a whole message.
-    JSON_PTR wait_request(std::string_view api, int timeout_ms = CLOUD_WAIT_MS);
+    JSON_PTR wait_request(std::string_view api, int timeout_ms = CLOUD_WAIT_MS,
+                          std::string_view gateway = "");  // of any, or of this one
     JSON_PTR wait_report(std::string_view device, int dp, int timeout_ms = CLOUD_WAIT_MS,
                          std::string* line = nullptr);
     JSON_PTR wait_message(std::string_view device, int protocol, int timeout_ms = CLOUD_WAIT_MS);

@@ -1,5 +1,6 @@
 #include "tools/home/home.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 
@@ -12,6 +13,7 @@ namespace {
 
 // A gateway tries again after a minute at the latest, and a little more by chance.
 constexpr int RECONNECT_MS = 90'000;
+constexpr size_t FIRST_MACHINE = 11;                     // the last number of its address
 constexpr char GATEWAY_STARTED[] = "state change from";  // in its log
 
 void lay_over(cJSON* base, const cJSON* changes) {
@@ -36,8 +38,9 @@ std::function<void(std::string_view line)> home_log(const std::string& name) {
     };
 }
 
-bool Home::open(const CLOUD_OPTIONS_S& options) {
-    if (!lay_cable()) return false;
+bool Home::open(const CLOUD_OPTIONS_S& options, HOME_FORM_E form) {
+    form_ = form;
+    if (!open_network()) return false;
     std::error_code error;
     for (const auto& log : fs::directory_iterator("/log", error)) fs::remove(log, error);
     fs::create_directories("/customer/nbx", error);
@@ -46,20 +49,59 @@ bool Home::open(const CLOUD_OPTIONS_S& options) {
         std::ofstream(home_log_path("peers"), std::ios::app) << text;
     });
 
-    if (!radio_on()) return false;
     cloud_options_ = options;
+    if (form != HOME_ALONE) cloud_options_.listen = BRIDGE_IP;
     if (!options.tell) cloud_options_.tell = home_log("cloud");
-    return cloud.start(CLOUD_DIR, cloud_options_) == 0 && !cloud.enrol(GATEWAY_CONFIG).empty();
+    if (cloud.start(CLOUD_DIR, cloud_options_) != 0) return false;
+    return form == HOME_CLUSTER || (radio_on() && !cloud.enrol(GATEWAY_CONFIG).empty());
 }
 
-bool Home::configure(std::string_view json) {
+bool Home::open_network() {
+    machines.clear();
+    gateway.set_prefix({});
+    if (form_ == HOME_ALONE) return lay_cable();
+    if (form_ == HOME_CLUSTER) return lay_bridge();
+    const MACHINE_S place = {.name = "gateway", .ip = GATEWAY_IP, .own_folders = false};
+    gateway.set_prefix(machine_command(place));
+    return lay_bridge() && add_machine(place);
+}
+
+Machine* Home::add(const MACHINE_S& place) {
+    return add_machine(place) ? &machines.emplace_back(place) : nullptr;
+}
+
+Machine* Home::add_gateway(const std::string& name, std::string_view home_name) {
+    Machine* machine = add({name, "10.0.0." + std::to_string(FIRST_MACHINE + machines.size())});
+    if (!machine) return nullptr;
+    std::error_code error;  // the gateway tells what is missing
+    fs::create_directories(machine->path("/customer/nbx"), error);
+    const std::string config = machine->path(GATEWAY_CONFIG);
+    machine->uuid = cloud.enrol(config, home_name);
+    const bool is_ready =
+        !machine->uuid.empty() && configure(R"({"rori":{"zigbee":null}})", config);
+    return is_ready ? machine : nullptr;
+}
+
+bool Home::join(const Machine& machine) {
+    const bool is_member = cloud.home().devices.contains(device_id(machine));
+    if (!is_member && cloud.bind(machine.uuid, HOME_WAIT_MS) != 0) return false;
+    const std::string id = device_id(machine);
+    return cloud.rename(id, machine.place.name) == 0 && cloud.wait_session(id, HOME_WAIT_MS);
+}
+
+std::string Home::device_id(const Machine& machine) const {
+    CLOUD_HOME_S known = cloud.home();
+    const CLOUD_GATEWAY_S* gw = cloud_find_uuid(known, machine.uuid);
+    return gw ? gw->dev_id : "";
+}
+
+bool Home::configure(std::string_view json, const std::string& file) {
     const JSON_PTR changes = json_parse_whole(json);
     if (!in_private_root() || !cJSON_IsObject(changes.get())) return false;
-    const JSON_PTR config =
-        json_parse_whole(fs::exists(GATEWAY_CONFIG) ? cloud_read_file(GATEWAY_CONFIG) : "{}");
+    const JSON_PTR config = json_parse_whole(fs::exists(file) ? cloud_read_file(file) : "{}");
     if (!config) return false;
     lay_over(config.get(), changes.get());
-    return bool(std::ofstream(GATEWAY_CONFIG) << json_text(config) << std::flush);
+    return bool(std::ofstream(file) << json_text(config) << std::flush);
 }
 
 bool Home::power_cut() {
@@ -68,9 +110,18 @@ bool Home::power_cut() {
     return gateway.restart() && gateway.wait_log(GATEWAY_STARTED) && wait_for_cloud_session();
 }
 
+bool Home::power_on(Machine& machine) {
+    if (machine.program.pid()) return true;
+    cloud.forget_session(device_id(machine));
+    return machine.program.restart() && machine.program.wait_log(GATEWAY_STARTED) &&
+           wait_for_cloud_session(machine);
+}
+
 bool Home::cloud_on() {
     if (cloud.is_on()) return true;
-    return cloud.start(CLOUD_DIR, cloud_options_) == 0 && wait_for_cloud_session();
+    return cloud.start(CLOUD_DIR, cloud_options_) == 0 && wait_for_cloud_session() &&
+           std::ranges::all_of(machines,
+                               [&](const auto& one) { return wait_for_cloud_session(one); });
 }
 
 bool Home::radio_on() {
@@ -83,4 +134,10 @@ bool Home::radio_on() {
 bool Home::wait_for_cloud_session() {
     const bool is_member = cloud.home().devices.contains(cloud.device_id());
     return !cloud.is_on() || !gateway.pid() || !is_member || cloud.wait_session("gw", RECONNECT_MS);
+}
+
+bool Home::wait_for_cloud_session(const Machine& machine) {
+    const std::string id = device_id(machine);
+    return !cloud.is_on() || !machine.program.pid() || !machine.has_cable() ||
+           !cloud.home().devices.contains(id) || cloud.wait_session(id, RECONNECT_MS);
 }

@@ -7,10 +7,12 @@
 #pragma once
 
 #include <functional>
+#include <list>
 #include <string>
 #include <string_view>
 
 #include "tools/cloud/stand_in_cloud.h"
+#include "tools/home/machine.h"
 #include "tools/home/private_root.h"
 #include "tools/home/program.h"
 #include "tools/prompt/commands.h"
@@ -21,17 +23,34 @@ constexpr char CLOUD_DIR[] = "/cloud";
 constexpr char RADIO_DIR[] = "/radio";
 constexpr char RADIO_PORT[] = "/dev/ttyS1";
 
+enum HOME_FORM_E {
+    HOME_ALONE,    // the gateway has a cable to the phones, and the cloud on its loopback
+    HOME_BRIDGED,  // all three are on a bridge, where further machines can join them
+    HOME_CLUSTER,  // the same without `gateway` and `radio`: each gateway is a machine
+};
+
 class Home final {
 public:
     // Lays the cable, starts the peers, and completes the gateway's configuration.
     // It goes on with what the folders hold, but for the logs. Starts no program.
-    bool open(const CLOUD_OPTIONS_S& options = {});
+    bool open(const CLOUD_OPTIONS_S& options = {}, HOME_FORM_E form = HOME_ALONE);
+    HOME_FORM_E form() const { return form_; }
     // Lays a JSON object over the gateway's configuration, member by member at
     // every depth; null takes one out. For the gateway's next start.
-    bool configure(std::string_view json);
+    bool configure(std::string_view json, const std::string& file = GATEWAY_CONFIG);
+
+    // On the bridge; null when it can't be made. They start no program.
+    Machine* add(const MACHINE_S& place);
+    // One with a gateway's configuration, and without a radio. Addresses count from 10.0.0.11.
+    Machine* add_gateway(const std::string& name, std::string_view home_name = "");
+    // Binds the gateway that runs there unless it is in its home, calls it by the
+    // machine's name, and waits until it takes commands.
+    bool join(const Machine& machine);
+    std::string device_id(const Machine& machine) const;  // empty: it was never bound
 
     // These return when the gateway is back.
     bool power_cut();
+    bool power_on(Machine& machine);  // after `program.kill()`
     bool cloud_on();
     void cloud_off() { cloud.stop(); }
 
@@ -41,10 +60,14 @@ public:
     StandInCloud cloud;
     StandInRadio radio;
     Program gateway{"master"};
+    std::list<Machine> machines;
 
 private:
+    bool open_network();
     bool wait_for_cloud_session();
+    bool wait_for_cloud_session(const Machine& machine);
 
+    HOME_FORM_E form_ = HOME_ALONE;
     CLOUD_OPTIONS_S cloud_options_;
 };
 

@@ -12,6 +12,7 @@ namespace {
 constexpr int DAY_S = 86400;
 
 void do_power_cut(Home& home, const WORDS&, std::ostream& out) {
+    if (home.form() == HOME_CLUSTER) command_mistake("there are several; try: power gw1 off");
     if (!home.power_cut()) command_fail("the gateway does not come back; see its log");
     out << "the gateway is back\n";
 }
@@ -31,6 +32,29 @@ void do_wait(const WORDS& args, std::ostream&) {
     tal_system_sleep(uint32_t(command_number(args[0], "SECONDS", 0, DAY_S) * 1000));
 }
 
+Machine& machine_of(Home& home, const std::string& word) {
+    const std::string id = cloud_find_device(home.cloud.home(), word);
+    for (Machine& machine : home.machines)
+        if (machine.place.name == word || (!id.empty() && home.device_id(machine) == id))
+            return machine;
+    command_mistake('"' + word + "\" has no cable and no plug of its own; see ./run --gateways");
+}
+
+void do_cable(Home& home, const WORDS& args, std::ostream& out) {
+    Machine& machine = machine_of(home, args[0]);
+    const bool on = command_on_or_off(args[1]);
+    if (!machine.cable(on)) command_fail("the cable doesn't move");
+    out << machine.place.name << (on ? " is on the network\n" : " is cut off\n");
+}
+
+void do_power(Home& home, const WORDS& args, std::ostream& out) {
+    Machine& machine = machine_of(home, args[0]);
+    const bool on = command_on_or_off(args[1]);
+    if (!on) machine.program.kill();
+    if (on && !home.power_on(machine)) command_fail("it does not come back; see its log");
+    out << machine.place.name << (on ? " is back\n" : " is off\n");
+}
+
 RADIO_APP_S app_of(StandInCloud& cloud) {
     const auto permit = [&cloud] {
         std::ostringstream unshown;  // `pair` looks at the radio, and says when that stays closed
@@ -48,6 +72,10 @@ TOPIC_S own_commands(Home& home) {
         {
             {"powercut", "", "kill the gateway and wait until it is back", "powercut",
              command_on(home, do_power_cut)},
+            {"power", "DEVICE off|on", "of one among several gateways", "power gw1 off",
+             command_on(home, do_power)},
+            {"cable", "DEVICE off|on", "cut it off from the others and the cloud", "cable gw1 off",
+             command_on(home, do_cable)},
             {"cloud off", "", "stop the cloud and its broker", "cloud off",
              command_on(home, do_cloud_off)},
             {"cloud on", "", "start them and wait for the gateway", "cloud on",
@@ -61,7 +89,8 @@ TOPIC_S own_commands(Home& home) {
 
 TOPICS home_commands(Home& home) {
     TOPICS topics = cloud_commands(home.cloud);
-    topics.push_back(radio_commands(home.radio, app_of(home.cloud)));
+    if (home.form() != HOME_CLUSTER)
+        topics.push_back(radio_commands(home.radio, app_of(home.cloud)));
     topics.push_back(
         phone_commands({"phone ", LAN_NAMESPACE, CLOUD_DIR, [&home] { return home.cloud.home(); },
                         [&home] { return home.cloud.is_on(); }}));

@@ -1,7 +1,10 @@
 // rori-home: the inside of ./run. Starts all there is in a home, then takes
 // commands: from its arguments, from a pipe, or at a prompt.
 //
-//   rori-home FOLDER [-c COMMAND]     FOLDER keeps the home from one run to the next
+//   rori-home FOLDER [--gateways COUNT] [-c COMMAND]
+//
+// FOLDER keeps the home from one run to the next; one of several gateways lies in
+// its subfolder "cluster".
 #include <pthread.h>
 #include <termios.h>
 #include <unistd.h>
@@ -9,6 +12,7 @@
 #include <csignal>
 #include <cstdio>
 #include <iostream>
+#include <optional>
 #include <sstream>
 
 #include "tools/home/home.h"
@@ -61,9 +65,9 @@ int run_lines(const TOPICS& topics, std::istream& in) {
     return 0;
 }
 
-void prompt(const TOPICS& topics) {
+void prompt(const TOPICS& topics, const std::string& logs) {
     std::cout << "Try: list, or: set gw 1 true. The end is: exit. More: help.\n"
-              << "The logs are in .run/log/." << std::endl;
+              << "The logs are in " << logs << '.' << std::endl;
     rl_variable_bind("enable-bracketed-paste", "off");  // pasted lines run one by one
     while (char* line = readline("home> ")) {
         if (*line) add_history(line);
@@ -73,33 +77,76 @@ void prompt(const TOPICS& topics) {
     std::cout << '\n';
 }
 
+struct OPTIONS_S {
+    std::string folder;
+    int gateways = 0;  // 0: the one with a radio
+    std::optional<std::string> command;
+};
+
+bool read_options(const WORDS& args, OPTIONS_S& out) {
+    if (args.size() % 2 != 0) return false;
+    out.folder = args[1];
+    for (size_t i = 2; i < args.size(); i += 2) {
+        const std::string& value = args[i + 1];
+        const bool is_count = value.size() == 1 && value >= "1" && value <= "9";
+        if (args[i] == "-c")
+            out.command = value;
+        else if (args[i] == "--gateways" && is_count)
+            out.gateways = std::stoi(value);
+        else
+            return false;
+    }
+    if (out.gateways > 0) out.folder += "/cluster";
+    return true;
+}
+
+bool start_gateway(Home& home, std::ostream& out) {
+    return home.open() && home.gateway.start({MASTER}, true) &&
+           command_run(home_commands(home), {"bind"}, out, std::cerr) == 0;
+}
+
+// The neighbour's comes first, so that "gw" is one of this home.
+bool start_cluster(Home& home, int gateways, std::ostream& out) {
+    if (!home.open({}, HOME_CLUSTER) || !home.add_gateway("neighbour", "next-door")) return false;
+    for (int i = 1; i <= gateways; i++)
+        if (!home.add_gateway("gw" + std::to_string(i))) return false;
+    for (Machine& machine : home.machines)
+        if (!machine.program.start({MASTER}, true)) return false;
+    for (const Machine& machine : home.machines) {
+        if (!home.join(machine)) return false;
+        out << machine.place.name << " is " << home.device_id(machine) << '\n';
+    }
+    return true;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
     const WORDS args(argv, argv + argc);
-    const bool has_command = args.size() == 4 && args[2] == "-c";
-    if (args.size() != 2 && !has_command) {
-        std::cerr << "usage: ./run [-c COMMAND]\n";
+    OPTIONS_S options;
+    if (!read_options(args, options)) {
+        std::cerr << "usage: ./run [--gateways 1..9] [-c COMMAND]\n";
         return COMMAND_MISTAKE;
     }
     // A Ctrl-C must not end bubblewrap, which would kill us before we have saved.
     signal(SIGINT, SIG_IGN);
-    enter_private_root(args, args[1]);
+    enter_private_root(args, options.folder);
 
     Home home;
     leave_at_signal(home);
-    const TOPICS topics = prompt_commands(home);
     std::ostringstream joined;
-    if (!home.open() || !home.gateway.start({MASTER}, true) ||
-        command_run(topics, {"bind"}, joined, std::cerr) != 0) {
-        std::cerr << "the home does not start; the logs are in " << args[1] << "/log/\n";
+    const std::string logs = options.folder + "/log/";
+    if (!(options.gateways ? start_cluster(home, options.gateways, joined)
+                           : start_gateway(home, joined))) {
+        std::cerr << "the home does not start; the logs are in " << logs << '\n';
         leave(home, COMMAND_FAILED);
     }
 
-    std::istringstream command(has_command ? args[3] : "");
-    if (has_command) leave(home, run_lines(topics, command));
+    const TOPICS topics = prompt_commands(home);
+    std::istringstream command(options.command.value_or(""));
+    if (options.command) leave(home, run_lines(topics, command));
     if (!isatty(STDIN_FILENO)) leave(home, run_lines(topics, std::cin));
     std::cout << joined.str();
-    prompt(topics);
+    prompt(topics, logs);
     leave(home, 0);
 }

@@ -23,7 +23,9 @@ constexpr const char* BWRAP =
     " --setenv PATH /usr/sbin:/usr/bin";
 
 // What a gateway has on flash, what the peers keep, and the logs.
-constexpr const char* FOLDERS[] = {"/appconfigs", "/customer", "/rori", "/cloud", "/radio", "/log"};
+constexpr const char* FOLDERS[] = {"/appconfigs", "/customer", "/rori",    "/cloud",
+                                   "/radio",      "/log",      "/machines"};
+constexpr const char* MACHINE_FOLDERS[] = {"/appconfigs", "/customer", "/rori"};
 
 std::vector<std::string> bwrap_command(const std::string& keep) {
     std::istringstream fixed(BWRAP);
@@ -47,6 +49,30 @@ std::vector<std::string> bwrap_command(const std::string& keep) {
 
 bool shell(const std::string& script) {
     return in_private_root() && std::system(script.c_str()) == 0;  // never on the machine itself
+}
+
+// Links first: those of a namespace that is deleted go only some time later.
+constexpr char REMOVE_NETWORK[] = R"(
+    for link in $(ip -brief link | cut -d' ' -f1 | cut -d@ -f1); do
+        [ "$link" = lo ] || ip link delete "$link"
+    done
+    ip -all netns delete
+    set -e
+)";
+
+const MACHINE_S PHONES = {.name = "lan", .ip = LAN_IP, .interface = "socket"};
+
+// Makes the machine's namespace, and a cable from there that ends here under the name `end`.
+std::string cable_script(const MACHINE_S& machine, const std::string& end) {
+    const std::string there = "nsenter --net=" + machine_namespace(machine) + " ip ";
+    std::ostringstream script;
+    script << "ip netns add " << machine.name << '\n'
+           << "ip link add name " << end << " up type veth peer name "
+           << machine.interface << " netns " << machine.name << '\n'
+           << there << "address add " << machine.ip << "/24 dev " << machine.interface << '\n'
+           << there << "link set dev " << machine.interface << " up\n"
+           << there << "link set lo up\n";
+    return script.str();
 }
 
 }  // namespace
@@ -77,15 +103,55 @@ bool empty_private_root() {
 
 bool lay_cable() {
     std::ostringstream script;
-    script << "{ ip link delete eth0; ip netns delete lan; } 2>/dev/null\n"
-           << "set -e\n"
-           << "in_lan() { nsenter --net=" << LAN_NAMESPACE << " \"$@\"; }\n"
-           << "ip netns add lan\n"
-           << "ip link add eth0 type veth peer name socket netns lan\n"
-           << "ip address add " << GATEWAY_IP << "/24 dev eth0\n"
-           << "ip link set eth0 up\n"
-           << "in_lan ip address add " << LAN_IP << "/24 dev socket\n"
-           << "in_lan ip link set socket up\n"
-           << "in_lan ip link set lo up\n";
+    script << REMOVE_NETWORK << cable_script(PHONES, "eth0")  //
+           << "ip address add " << GATEWAY_IP << "/24 dev eth0\n";
     return shell(script.str());
+}
+
+bool lay_bridge() {
+    // With a MAC of its own; else it takes a port's, and changes it when that one leaves.
+    std::ostringstream script;
+    script << REMOVE_NETWORK << "ip link add bridge0 address 02:00:00:00:00:01 up type bridge\n"
+           << "ip address add " << BRIDGE_IP << "/24 dev bridge0\n"
+           << cable_script(PHONES, PHONES.port);
+    return shell(script.str()) && plug_machine(PHONES, true);
+}
+
+bool add_machine(const MACHINE_S& machine) {
+    std::string script = "set -e\n" + cable_script(machine, machine.port);
+    for (const char* folder : MACHINE_FOLDERS)
+        script += "mkdir -p " + machine_root(machine) + folder + '\n';
+    return shell(script) && plug_machine(machine, true);
+}
+
+bool plug_machine(const MACHINE_S& machine, bool on) {
+    return shell("ip link set dev " + machine.port + (on ? " master bridge0" : " nomaster"));
+}
+
+std::string machine_root(const MACHINE_S& machine) {
+    return machine.own_folders ? "/machines/" + machine.name : "";
+}
+
+std::string machine_namespace(const MACHINE_S& machine) {
+    return "/run/netns/" + machine.name;
+}
+
+std::vector<std::string> machine_command(const MACHINE_S& machine) {
+    std::string script = "set -e\n";
+    for (const char* folder : MACHINE_FOLDERS)
+        script += "mount -n --bind " + machine_root(machine) + folder + ' ' + folder + '\n';
+    // The new /tmp must not hide the checkout or the build, which may lie in the old one.
+    script += R"(mkdir -p /run/tmp
+        mount -n -t tmpfs tmp /run/tmp
+        for kept in "$1" "$2"; do
+            case $kept in /tmp/*) mkdir -p "/run$kept"; mount -n --rbind "$kept" "/run$kept"; esac
+        done
+        mount -n --rbind /run/tmp /tmp
+        shift 2
+        exec "$@")";
+    return {"nsenter", "--net=" + machine_namespace(machine),
+            "unshare", "--mount",
+            "sh",      "-c",
+            script,    "machine",
+            CHECKOUT,  PROGRAMS};
 }

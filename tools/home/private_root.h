@@ -24,3 +24,24 @@ bool lay_cable();
 constexpr char GATEWAY_IP[] = "10.0.0.2";
 constexpr char LAN_IP[] = "10.0.0.3";
 constexpr char LAN_NAMESPACE[] = "/run/netns/lan";  // for setns, and nsenter --net=
+
+// --- several machines
+
+// In the cable's place: a bridge, which has this address here, with the phones'
+// namespace as its first port. The machines of an earlier one go.
+bool lay_bridge();
+constexpr char BRIDGE_IP[] = "10.0.0.1";
+
+struct MACHINE_S {
+    std::string name;  // of its network namespace and its folder; 15 characters at most
+    std::string ip;
+    std::string interface = "eth0";
+    std::string port = name;  // the other end, on the bridge
+    bool own_folders = true;  // false: it has /appconfigs, /customer and /rori of this root
+};
+bool add_machine(const MACHINE_S& machine);  // its folders keep what they have
+bool plug_machine(const MACHINE_S& machine, bool on);
+std::string machine_root(const MACHINE_S& machine);       // where its folders are seen here
+std::string machine_namespace(const MACHINE_S& machine);  // for setns
+// Put before a command, runs that there, in the same process.
+std::vector<std::string> machine_command(const MACHINE_S& machine);

@@ -82,7 +82,9 @@ bool Program::start(std::vector<std::string> command, bool restarts) {
 bool Program::spawn() {
     int ends[2];
     if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0) return false;
-    group_ = pid_ = spawn_alone(command_, ends[0], log_path_);
+    std::vector<std::string> words = prefix_;
+    words.insert(words.end(), command_.begin(), command_.end());
+    group_ = pid_ = spawn_alone(std::move(words), ends[0], log_path_);
     close(ends[0]);
     if (input_ >= 0) close(input_);
     input_ = ends[1];

@@ -18,10 +18,14 @@ std::string home_log_path(const std::string& name);
 
 class Program final {
 public:
-    explicit Program(const std::string& name) : log_path_(home_log_path(name)) {}
+    explicit Program(const std::string& name, std::vector<std::string> prefix = {})
+        : log_path_(home_log_path(name)), prefix_(std::move(prefix)) {}
     ~Program() { kill(); }
     Program(const Program&) = delete;
     Program& operator=(const Program&) = delete;
+
+    // Words before each later command, such as machine_command.
+    void set_prefix(std::vector<std::string> prefix) { prefix_ = std::move(prefix); }
 
     // Kills the one that runs first. `restarts`: as a gateway's system does,
     // start it again whenever it ends.
@@ -46,6 +50,7 @@ private:
     void watch();
 
     const std::string log_path_;
+    std::vector<std::string> prefix_;
     std::vector<std::string> command_;
     bool restarts_ = false;
     size_t log_begin_ = 0;

@@ -174,3 +174,8 @@ int64_t command_number(const std::string& word, std::string_view argument, int64
                         '"');
     return number;
 }
+
+bool command_on_or_off(const std::string& word) {
+    if (word != "on" && word != "off") command_mistake('"' + word + "\" is neither on nor off");
+    return word == "on";
+}

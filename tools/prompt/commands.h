@@ -54,3 +54,4 @@ int command_run_line(const TOPICS& topics, std::string_view line, std::ostream& 
 // The word as a whole number; else a mistake that names the argument.
 int64_t command_number(const std::string& word, std::string_view argument, int64_t least,
                        int64_t most);
+bool command_on_or_off(const std::string& word);  // true for "on"; else "off", or a mistake

@@ -1,7 +1,7 @@
 #include "lan_cluster/home/multi_home.h"
 
-#include <utility>
 #include <algorithm>
+#include <utility>
 
 #include "lan_cluster/cluster_state.h"
 #include "runtime/json_ptr.h"

@@ -106,11 +106,19 @@ int lan_dev_dp_report_mod_init() {
     constexpr char RESPONSE[] = "LAN_DP_REPORT_RSP";
     constexpr char FAILED[] = "call __init_lan_msg() return ";
     const STEP_S steps[] = {
-        {FAILED, [&] { return lan_simple_mq_add_send_service({REQUEST, LAN_MQ_NODE}, st.request); }},
-        {FAILED, [&] { return lan_simple_mq_add_send_service({RESPONSE}, st.response); }},
-        {FAILED, [&] { return lan_simple_mq_add_recv_service({REQUEST, LAN_MQ_NODE, on_request}); }},
         {FAILED,
-         [&] { return lan_simple_mq_add_recv_service({RESPONSE, LAN_MQ_MASTER, on_response}); }},
+         [&] {
+             return lan_simple_mq_add_send_service({REQUEST, LAN_MQ_NODE}, st.request);
+         }},
+        {FAILED, [&] { return lan_simple_mq_add_send_service({RESPONSE}, st.response); }},
+        {FAILED,
+         [&] {
+             return lan_simple_mq_add_recv_service({REQUEST, LAN_MQ_NODE, on_request});
+         }},
+        {FAILED,
+         [&] {
+             return lan_simple_mq_add_recv_service({RESPONSE, LAN_MQ_MASTER, on_response});
+         }},
     };
     const int ret = run_steps(steps);
     st.started = ret == OPRT_OK;

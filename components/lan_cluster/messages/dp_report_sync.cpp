@@ -2,10 +2,10 @@
 // dp_report_lists.cpp.
 #include "lan_cluster/messages/dp_report_sync.h"
 
-#include <utility>
 #include <mutex>
 #include <set>
 #include <sstream>
+#include <utility>
 
 #include "gw_cntl/gw_cntl.h"
 #include "lan_cluster/cluster_thread.h"
@@ -158,7 +158,8 @@ int lan_dp_report_cntl_base_init() {
     constexpr char FAILED[] = "lan_dp_report_sync_init ";
     const STEP_S steps[] = {
         {FAILED, [&] { return st.timer.create(check_sync); }},
-        {FAILED, [&] { return lan_simple_mq_add_send_service({"LAN_SYNC_DP_RPT_REQ"}, st.request); }},
+        {FAILED,
+         [&] { return lan_simple_mq_add_send_service({"LAN_SYNC_DP_RPT_REQ"}, st.request); }},
         {FAILED, [&] { return lan_simple_mq_add_recv_service(chunks); }},
         {FAILED, [] { return lan_cluster_state_cb_reg(on_status); }},
     };

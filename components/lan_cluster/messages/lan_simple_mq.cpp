@@ -71,7 +71,8 @@ int receive(const LAN_SIMPLE_MQ_RECV_DESC_S& service, const JSON_RPC_S& request,
         return ret;
     }
     if (!is_new) {
-        PR_INFO("msg from %s already handled. seq_cur[%d] ", at_node ? "master" : "normal node", seq);
+        PR_INFO("msg from %s already handled. seq_cur[%d] ", at_node ? "master" : "normal node",
+                seq);
         return OPRT_OK;
     }
     refresh(from.id);

@@ -104,8 +104,8 @@ void check_subscriptions() {
     LAN_PUB_SUB_MQ_S& st = state();
     // Planned first, so that it can't put off the check for a change that comes meanwhile.
     std::unique_lock lock(st.mtx);
-    const bool is_all_done = std::ranges::all_of(
-        st.subscriptions, [](const auto& item) { return item.second.is_done; });
+    const bool is_all_done =
+        std::ranges::all_of(st.subscriptions, [](const auto& item) { return item.second.is_done; });
     const int64_t pause_ms = is_all_done ? 0 : st.checks.next_ms();
     const int checks = st.checks.tries();
     lock.unlock();
@@ -168,7 +168,10 @@ int lan_pub_sub_mq_init() {
         {FAILED, [&] { return st.check_timer.create(check_subscriptions); }},
         {FAILED, [&] { return lan_simple_mq_add_send_service(subscribe, st.subscribe); }},
         {FAILED, [&] { return lan_simple_mq_add_send_service({"LAN_PUBLISH"}, st.publish); }},
-        {FAILED, [&] { return lan_simple_mq_add_recv_service({"LAN_PUSH", LAN_MQ_NODE, on_push}); }},
+        {FAILED,
+         [&] {
+             return lan_simple_mq_add_recv_service({"LAN_PUSH", LAN_MQ_NODE, on_push});
+         }},
         {FAILED, [] { return lan_cluster_state_cb_reg(on_status); }},
     };
     if (const int ret = run_steps(steps)) return ret;

@@ -1,9 +1,9 @@
 #include "lan_cluster/messages/pub_sub_center.h"
 
-#include <utility>
 #include <map>
 #include <mutex>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "lan_cluster/cluster_thread.h"
@@ -200,10 +200,9 @@ int lan_pub_sub_mq_msgFromJson(const std::string& text, LAN_PUB_SUB_MSG_S& out,
         return OPRT_BAD_JSON;
     }
     const cJSON* content = cJSON_GetObjectItem(root.get(), "content");
-    LAN_PUB_SUB_MSG_S message = {json_string(root.get(), "topic").substr(0, TOPIC_MAX),
-                                 text_member(root.get(), "param"),
-                                 cJSON_IsObject(content) ? json_text(content) : "",
-                                 text_member(root.get(), "src_id")};
+    LAN_PUB_SUB_MSG_S message = {
+        json_string(root.get(), "topic").substr(0, TOPIC_MAX), text_member(root.get(), "param"),
+        cJSON_IsObject(content) ? json_text(content) : "", text_member(root.get(), "src_id")};
     if (message.topic.empty() || (is_whole && !is_whole(message))) {
         PR_ERR("data format error:%s", uni_printable(text).c_str());
         return LAN_CLS_BAD_FORMAT;

@@ -1,10 +1,10 @@
 #include "lan_cluster/messages/reliable_trans.h"
 
-#include <utility>
 #include <algorithm>
 #include <condition_variable>
 #include <list>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "lan_cluster/rpc/lan_rpc.h"

@@ -1,7 +1,7 @@
 #include "lan_cluster/rpc/key_exch.h"
 
-#include <utility>
 #include <algorithm>
+#include <utility>
 
 #include "lan/lan_frame.h"
 #include "runtime/bytes.h"

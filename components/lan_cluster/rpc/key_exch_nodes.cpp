@@ -2,13 +2,13 @@
 
 #include <sys/socket.h>
 
-#include <utility>
 #include <algorithm>
-#include <mutex>
 #include <array>
 #include <cerrno>
 #include <map>
+#include <mutex>
 #include <optional>
+#include <utility>
 
 #include "gw_cntl/gw_cntl.h"
 #include "lan/lan_frame.h"

@@ -1,8 +1,8 @@
 #include "lan_cluster/rpc/lan_rpc.h"
 
-#include <mutex>
 #include <array>
 #include <atomic>
+#include <mutex>
 #include <set>
 
 #include "gw_cntl/gw_cntl.h"
@@ -124,7 +124,8 @@ int change_subscription(const JSON_RPC_S& request) {
     int command = 0;
     if (jrpc_read_string(request, JRPC_PARAMS, "id", id) != OPRT_OK ||
         jrpc_read_string(request, JRPC_PARAMS, "func", method) != OPRT_OK ||
-        jrpc_read_int(request, JRPC_PARAMS, "cmd", command) != OPRT_OK || command < 0 || command > 1)
+        jrpc_read_int(request, JRPC_PARAMS, "cmd", command) != OPRT_OK || command < 0 ||
+        command > 1)
         return OPRT_INVALID_PARM;
     const std::pair subscriber(id.substr(0, SUBSCRIBER_ID_MAX), method);
     if (command == 1) {
@@ -150,7 +151,8 @@ bool open_response(const std::string& key, const std::string& payload, JSON_RPC_
         return false;
     int code = 0;
     if (std::string message; jrpc_read_error(response, code, message) == OPRT_OK)
-        PR_ERR("rpc recv system error -> code %d, message %s", code, uni_printable(message).c_str());
+        PR_ERR("rpc recv system error -> code %d, message %s", code,
+               uni_printable(message).c_str());
     return response.type == JRPC_RESPONSE;
 }
 

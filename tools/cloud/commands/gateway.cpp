@@ -26,6 +26,17 @@ void do_upgrade(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
     out << "offered\n";
 }
 
+void do_role(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
+    const CLOUD_HOME_S home = cloud.home();
+    const std::string id = command_device(home, args[0]);
+    if (home.devices.at(id).gw != id) command_mistake(args[0] + " is no gateway");
+    const bool on = command_on_or_off(args[1]);
+    command_needs_cloud(cloud);
+    std::string line;
+    if (cloud.role(id, on, &line) != 0) command_fail("not sent");
+    out << line << '\n';
+}
+
 void do_script(StandInCloud& cloud, const WORDS& args, std::ostream&) {
     if (const std::string what = cloud_script_mistake(args[0]); !what.empty())
         command_mistake(what);
@@ -43,6 +54,8 @@ TOPIC_S cloud_gateway_commands(StandInCloud& cloud) {
              command_on(cloud, do_bind)},
             {"upgrade", "FILE VERSION", "offer the gateway a new firmware",
              "upgrade README.md 2.0.0", command_on(cloud, do_upgrade)},
+            {"role", "DEVICE on|off", "let a gateway take part in the cluster, or not",
+             "role gw off", command_on(cloud, do_role)},
             {"script", "JSON", "let something go wrong in the cloud", R"(script {"fail":3})",
              command_on(cloud, do_script)},
         },
