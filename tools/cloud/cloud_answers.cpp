@@ -17,6 +17,7 @@ std::span<const CLOUD_FAMILY_S* const> cloud_families() {
         &CLOUD_SCHEDULES,    //
         &CLOUD_SETTINGS,     //
         &CLOUD_SUB_DEVICES,  //
+        &CLOUD_TRANSLATION,  //
         &CLOUD_UPLOADS,      //
         &CLOUD_ZIGBEE,       //
     };

@@ -52,6 +52,7 @@ extern const CLOUD_FAMILY_S CLOUD_DATA_POINTS;
 extern const CLOUD_FAMILY_S CLOUD_SCHEDULES;
 extern const CLOUD_FAMILY_S CLOUD_SETTINGS;
 extern const CLOUD_FAMILY_S CLOUD_SUB_DEVICES;
+extern const CLOUD_FAMILY_S CLOUD_TRANSLATION;
 extern const CLOUD_FAMILY_S CLOUD_UPLOADS;
 extern const CLOUD_FAMILY_S CLOUD_ZIGBEE;
 
@@ -72,6 +73,11 @@ CLOUD_ANSWER_S cloud_says_nothing(CLOUD_HOME_S&, CLOUD_GATEWAY_S&, const CLOUD_C
 // A product's schema: "products/PID.json" of the cloud's directory, or the default.
 std::string cloud_schema(const std::string& dir, const std::string& pid);
 std::string cloud_schema_id(const std::string& pid);
+
+// A product's translation file, and a new one for the product that its text names.
+// -2: "TPID" or "FVer" is missing, or unfit for a file's name.
+std::string cloud_trans_path(const std::string& dir, const std::string& pid);
+int cloud_trans_put(const std::string& dir, const std::string& text);
 
 // The schema of unknown products: a switch (1) and a value (2).
 extern const char* const CLOUD_DEFAULT_SCHEMA;

@@ -65,6 +65,11 @@ constexpr DP_S DPS[] = {
     {"homeblind0000001", 4, "control_2", "rw", CURTAIN_CONTROL},
     {"homeblind0000001", 5, "percent_2", "rw", PERCENT},
 
+    {"homemist00000001", 1, "switch", "rw", BOOL},
+    {"homemist00000001", 2, "level", "rw", PER_MILLE},
+    {"homemist00000001", 3, "mode", "rw", R"({"type":"enum","range":["steady","pulse"]})"},
+    {"homemist00000001", 4, "humidity", "ro", PERCENT},
+
     {"homeheat00000001", 1, "switch", "rw", BOOL},
     {"homeheat00000001", 2, "setpoint", "rw", R"({"type":"value","min":5,"max":35,"scale":0})"},
     {"homeheat00000001", 4, "mode", "rw", R"({"type":"enum","range":["cool","heat","dry","fan"]})"},

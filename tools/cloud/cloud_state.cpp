@@ -6,8 +6,10 @@
 #include "runtime/bytes.h"
 #include "storage/store_file.h"
 #include "svc_rori_cloud/cloud_cipher.h"
+#include "tools/cloud/cloud_answers.h"
 #include "tools/cloud/cloud_certificate.h"
 #include "tools/cloud/cloud_time.h"
+#include "tools/cloud/mister_file.h"
 
 namespace fs = std::filesystem;
 
@@ -21,6 +23,8 @@ int prepare_directory(CLOUD_STATE_S& st) {
     for (const char* part : {"answers", "ca", "files", "products"})
         fs::create_directories(fs::path(st.dir) / part, error);
     if (error) return -1;
+    const bool is_new = fs::create_directory(fs::path(st.dir) / "trans", error);
+    if (error || (is_new && cloud_trans_put(st.dir, MISTER_FILE) != 0)) return -1;
     fs::permissions(st.dir, fs::perms::owner_all, error);  // it holds keys
     return error ? -1 : 0;
 }

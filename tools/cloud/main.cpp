@@ -148,7 +148,7 @@ int main(int argc, char** argv) {
 
     if (words.empty()) words = {"help"};
     // The cloud runs in another directory.
-    const bool names_file = words[0] == "add" || words[0] == "upgrade";
+    const bool names_file = words[0] == "add" || words[0] == "upgrade" || words[0] == "trans";
     if (names_file && words.size() > 1) words[1] = fs::absolute(words[1]);
 
     StandInCloud unstarted;

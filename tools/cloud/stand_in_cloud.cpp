@@ -409,6 +409,11 @@ int StandInCloud::set(std::string_view device, int dp, std::string_view value, s
     return send(device, DP_COMMAND, json_text(data), "", line);
 }
 
+int StandInCloud::trans(const std::string& text) {
+    const std::lock_guard lock(st_->mtx);  // answers read it
+    return cloud_trans_put(st_->dir, text);
+}
+
 int StandInCloud::upgrade(std::string_view device, const std::string& path,
                           std::string_view version) {
     CLOUD_STATE_S& st = *st_;

@@ -25,6 +25,7 @@
 //
 // In its directory lie, for who wants to change its answers:
 //   products/PRODUCT.json   schema of a product
+//   trans/PRODUCT.json      its translation file
 //   answers/API.json        result of an API that it does not know itself
 //   ca/HOST-PORT.pem        certificate that it hands out for another host
 #pragma once
@@ -129,6 +130,9 @@ public:
     std::string local_key(std::string_view device = "gw") const;
     // Replaces the schema of a product, the text of a JSON array. Used by the next activation.
     int schema(std::string_view pid, std::string_view text);
+    // Adds or replaces the translation file of the product that it names. Gateways find
+    // it at their next check. -2: it names no product or no version.
+    int trans(const std::string& text);
 
     // Replaces the home's schedules, the text of a JSON array, and tells the gateway.
     int timers(std::string_view list);

@@ -110,6 +110,18 @@ std::vector<RADIO_DEVICE_S> make_catalogue() {
          "TS130F",
          MAINS,
          {{1, 0x0202, {COVERING}}, {2, 0x0202, {COVERING}}}},
+        // No gateway knows it without a translation file. It tells nothing unasked.
+        {"mister",
+         "Home Works",
+         "MIST1",
+         MAINS,
+         {{1, 0x0FF0, {ON_OFF, LEVEL, HUMIDITY}}},
+         {{{ON_OFF, 0x0000}, BOOL, {0}, false, false},
+          {{ON_OFF, 0x4001}, U16, {0, 0}, true, false},
+          {{LEVEL, 0x0000}, U8, {254}, false, false},
+          {{LEVEL, 0x0010}, U16, {0, 0}, true, false},               // 0.1 s to come on
+          {{LEVEL, 0x4000, 1, 0xABCD}, ENUM8, {0x10}, true, false},  // 0x10 steady, 0x83 pulse
+          {{HUMIDITY, 0x0000}, U16, {0x94, 0x11}, false, false}}},
         {"thermostat",
          "_TZ18_homeheat00000001",
          "TS0305",

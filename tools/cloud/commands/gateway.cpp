@@ -37,6 +37,13 @@ void do_role(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
     out << line << '\n';
 }
 
+void do_trans(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
+    const int ret = cloud.trans(cloud_read_file(args[0]));
+    if (ret == -2) command_mistake(args[0] + R"( is no JSON file with a "TPID" and an "FVer")");
+    if (ret != 0) command_fail("not stored");
+    out << "offered from the gateway's next start on\n";
+}
+
 void do_script(StandInCloud& cloud, const WORDS& args, std::ostream&) {
     if (const std::string what = cloud_script_mistake(args[0]); !what.empty())
         command_mistake(what);
@@ -56,6 +63,8 @@ TOPIC_S cloud_gateway_commands(StandInCloud& cloud) {
              "upgrade README.md 2.0.0", command_on(cloud, do_upgrade)},
             {"role", "DEVICE on|off", "let a gateway take part in the cluster, or not",
              "role gw off", command_on(cloud, do_role)},
+            {"trans", "FILE", "add or replace a product's translation file", "trans mister.json",
+             command_on(cloud, do_trans)},
             {"script", "JSON", "let something go wrong in the cloud", R"(script {"fail":3})",
              command_on(cloud, do_script)},
         },
