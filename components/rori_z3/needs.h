@@ -95,7 +95,7 @@ Z3_PID_OPERATURE_CB rori_z3_get_pid_operature();  // may be empty
 void gw_zigbee_bridge_light_type_get(const TY_Z3_DEV_IF_S& dev, uint32_t& uddd2);
 int gw_zigbee_bridge_set_uddd2_type_join(const TY_Z3_DEV_IF_S& dev, uint32_t uddd, uint32_t& uddd2);
 int gw_zigbee_bridge_set_uddd2_type(const TY_Z3_DEV_IF_S& dev, uint32_t uddd, uint32_t& uddd2);
-int gw_zigbee_bridge_bind_trans_file(const TY_Z3_DEV_IF_S& dev);  // may ask the cloud
+int gw_zigbee_bridge_bind_trans_file(std::string_view dev_id);  // may ask the cloud
 
 // --- acknowledged commands and MCUs
 

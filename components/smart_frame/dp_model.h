@@ -108,6 +108,7 @@ struct DP_CNTL_S {
     uint32_t rept_serial = 0;  // the last message that carried it
 
     DP_PROP_S set_prop;         // the last command
+    bool was_set = false;       // there has been one since the start
     bool set_reported = false;  // the device has reported its value since
     int64_t send_ms = 0;
     uint32_t send_count = 0;             // repetitions of the command so far

@@ -122,6 +122,7 @@ void tick() {
 void dp_reliable_mark(DEV_CNTL_S& dev, DP_CNTL_S& dp, const OBJ_DP_S& value, bool repeat,
                       int64_t now_ms) {
     dp_value_store(value, dp.set_prop);
+    dp.was_set = true;
     dp.set_reported = false;
     dp.reliable = repeat;
     if (!repeat) return;

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include "dp_engine/gw_matter_engine.h"
 #include "gw_cntl/rori_iot_config.h"
 #include "rori_iot_sdk/rori_iot_sdk.h"
 #include "rori_iot_sdk/sdk_handlers.h"
@@ -16,6 +17,7 @@ namespace {
 
 constexpr char VERSION[] = "1.0.0";
 constexpr char RADIO_MIN_VERSION[] = "1.0.0";  // that takes over another gateway's network
+constexpr char TRANS_FILES[] = "/customer/nbx/trans_files";
 
 std::string setting(const char* name) {
     return json_string(rori_get_config().root.get(), name);
@@ -26,6 +28,13 @@ void init_zigbee() {
     const cJSON* rori = cJSON_GetObjectItem(rori_get_config().root.get(), "rori");
     const int ret = rori_zigbee_svc_init(cJSON_GetObjectItem(rori, "zigbee"));
     PR_NOTICE("rori_zigbee_svc_init: %d", ret);
+}
+
+// Without it the gateway drives only the devices that its own code knows.
+void init_translation() {
+    constexpr int FILES_MAX = 101;
+    const int ret = gw_dp_engine_start(TRANS_FILES, FILES_MAX, 1, 0);
+    PR_NOTICE("gw_dp_engine_start: %d", ret);
 }
 
 // The system starts the program again. Not exit(): other threads still run.
@@ -85,5 +94,6 @@ int Gateway::run() {
     if (const int ret = rori_iot_sdk_start(); ret != 0) return ret;
     (void)rori_zigbee_svc_start();          // always 0
     (void)scene_linkage_set_app_inited(1);  // gives back what it gets
+    init_translation();
     return 0;
 }

@@ -198,7 +198,9 @@ int join_by_tables(const TY_Z3_DEV_IF_S& dev) {
 
 int rori_z3_script_pid_join(const TY_Z3_DEV_IF_S& dev, const Z3_PID_OPERATURE_CB& find_pid) {
     Z3_IDENTITY_S id = {.model = dev.modeId};
-    (void)rori_uddd_build(dev, id.uddd);  // its script knows what we don't
+    // Its script knows what we don't, but for the heartbeat that a sleeper needs.
+    if (rori_uddd_build(dev, id.uddd) != 0)
+        id.uddd = dev.power_source == Z3_POWER_BATTERY ? UDDD_SLEEPY : 0;
     if (const int ret = find_pid(dev.manuName, dev.modeId, id.pid); ret != 0) {
         PR_DEBUG("Get pid from local and cloud fail.");
         return ret;
@@ -225,7 +227,8 @@ int take_description(const TY_Z3_DEV_IF_S& dev) {
     });
     if (ret == OPRT_NOT_FOUND) PR_ERR("do not found device dev_id:%s", dev.nodeEuiStr.c_str());
     if (ret != 0) return OPRT_COM_ERROR;
-    return has_file ? z3_cloud_post(std::bind_front(gw_zigbee_bridge_bind_trans_file, dev)) : 0;
+    if (!has_file) return 0;
+    return z3_cloud_post(std::bind_front(gw_zigbee_bridge_bind_trans_file, dev.nodeEuiStr));
 }
 
 // --- after the bind; each step logs its failure, and the device works without it

@@ -17,9 +17,12 @@ void rori_z3_print_payload(std::string_view dev_id, std::span<const uint8_t> byt
                            const char* label) {
     if (!tal_log_wanted(LOG_LEVEL_DEBUG)) return;
     const DEV_IF_PTR dev = rori_iot_get_dev_if(dev_id);
-    if (!dev || rori_z3_uddd_is_encrypt(dev->uddd) ||
-        rori_z3_uddd_category(dev->uddd) == Z3_CAT_LOCK)
+    if (!dev || rori_z3_has_secrets(dev->uddd))
         PR_DEBUG("%s(len:%zu)", label, bytes.size());
     else
         rori_encrypt_print_hex(bytes, label);
+}
+
+bool rori_z3_has_secrets(uint32_t uddd) {
+    return rori_z3_uddd_is_encrypt(uddd) || rori_z3_uddd_category(uddd) == Z3_CAT_LOCK;
 }

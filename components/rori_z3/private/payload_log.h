@@ -12,3 +12,6 @@ void rori_encrypt_print_hex(std::span<const uint8_t> bytes, const char* label);
 // passwords: of those, and of an unknown device's, it tells the length alone.
 void rori_z3_print_payload(std::string_view dev_id, std::span<const uint8_t> bytes,
                            const char* label);
+
+// Whether a device's frames and values may hold keys and passwords, as a lock's do.
+bool rori_z3_has_secrets(uint32_t uddd);

@@ -444,7 +444,7 @@ int gw_zigbee_bridge_set_uddd2_type(const TY_Z3_DEV_IF_S& dev, uint32_t, uint32_
     uddd2 |= dev.ucEndNum;
     return 0;
 }
-int gw_zigbee_bridge_bind_trans_file(const TY_Z3_DEV_IF_S&) {
+int gw_zigbee_bridge_bind_trans_file(TEXT) {
     return asked("file");
 }
 
