@@ -185,7 +185,7 @@ bool gw_matter_engine_is_ready() {
 
 int gw_matter_engine_clean() {
     LOG_CALL(gw_matter_trans_file_reset());
-    return transition_eng_file_clear();  // last, so that no download slips in between
+    return transition_eng_file_clear();
 }
 
 DEV_IF_PTR gw_matter_engine_dev(std::string_view dev_id) {

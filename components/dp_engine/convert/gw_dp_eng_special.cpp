@@ -220,7 +220,8 @@ int switch_to_code(const SWITCHES_S& table, DEV_ID dev_id, const OBJ_DP_S& dp, M
 
 // A thermostat's system mode: 3 cool, 4 heat, 7 fan only, 8 dry.
 int switch_to_system_mode(DEV_ID dev_id, const OBJ_DP_S& dp, MT_DATA_T& mt) {
-    const SWITCHES_S table = {"dp_engine get last_set", {{101, 105, {{0, OFF}, {1, 3}, {2, 7}, {4, 8}, {8, 4}}, REFUSED},
+    const SWITCHES_S table = {"dp_engine get last_set",
+                              {{101, 105, {{0, OFF}, {1, 3}, {2, 7}, {4, 8}, {8, 4}}, REFUSED},
                                {104, 107, {{0, 3}, {1, 4}}, REFUSED},
                                {1, 4, {{0, 4}, {1, 3}, {2, 7}}, REFUSED}},
                               REFUSED,
@@ -230,7 +231,8 @@ int switch_to_system_mode(DEV_ID dev_id, const OBJ_DP_S& dp, MT_DATA_T& mt) {
 
 // In percent.
 int switch_to_speed(DEV_ID dev_id, const OBJ_DP_S& dp, MT_DATA_T& mt) {
-    const SWITCHES_S table = {"dp_engine mode_to_speed", {{1, 4, {{255, OFF}, {0, 33}, {1, 66}, {2, 100}}, 1},
+    const SWITCHES_S table = {"dp_engine mode_to_speed",
+                              {{1, 4, {{255, OFF}, {0, 33}, {1, 66}, {2, 100}}, 1},
                                {102, 137, {{0, OFF}, {1, 33}, {2, 66}, {3, 100}}, 1},
                                {104, 26, {{0, OFF}, {1, 33}, {2, 66}, {3, 100}}, 1}},
                               33,
@@ -240,7 +242,8 @@ int switch_to_speed(DEV_ID dev_id, const OBJ_DP_S& dp, MT_DATA_T& mt) {
 
 // A fan's mode, here and in the next: 1 low, 2 medium, 3 high.
 int switch_to_fan_mode(DEV_ID dev_id, const OBJ_DP_S& dp, MT_DATA_T& mt) {
-    const SWITCHES_S table = {"dp_engine onoff_to_mode", {{1, 4, {{255, OFF}, {1, 2}, {2, 3}}, 1},
+    const SWITCHES_S table = {"dp_engine onoff_to_mode",
+                              {{1, 4, {{255, OFF}, {1, 2}, {2, 3}}, 1},
                                {102, 137, {{0, OFF}, {2, 2}, {3, 3}}, 1},
                                {104, 26, {{0, OFF}, {2, 2}, {3, 3}}, 1}},
                               REFUSED,
@@ -249,7 +252,8 @@ int switch_to_fan_mode(DEV_ID dev_id, const OBJ_DP_S& dp, MT_DATA_T& mt) {
 }
 
 int switch_to_fan_mode_of_five(DEV_ID dev_id, const OBJ_DP_S& dp, MT_DATA_T& mt) {
-    const SWITCHES_S table = {"dp_engine onoff_to_mode", {{1, 3, {{2, 2}, {3, 2}, {4, 3}}, 1}}, 1, OFF};
+    const SWITCHES_S table = {
+        "dp_engine onoff_to_mode", {{1, 3, {{2, 2}, {3, 2}, {4, 3}}, 1}}, 1, OFF};
     return switch_to_code(table, dev_id, dp, mt);
 }
 

@@ -65,12 +65,15 @@ struct TABLE_NAMES_S {
     const char* broken;
 };
 constexpr TABLE_NAMES_S ENDPOINTS = {"EPs", "eps table num:", ""},
-    READS = {"RTable", "read table num:", "_DP_ENGINE_parse_read_table_data error."},
-    WRITES = {"WTable", "Write table num:", " _parse_write_table_json error."},
-    REPORTS = {"CTable", "report table num:", "_parse_cfg_rep_table_json error."};
+                        READS = {"RTable",
+                                 "read table num:", "_DP_ENGINE_parse_read_table_data error."},
+                        WRITES = {"WTable", "Write table num:", " _parse_write_table_json error."},
+                        REPORTS = {"CTable",
+                                   "report table num:", "_parse_cfg_rep_table_json error."};
 
 template <class ITEM>
-ZG_TABLE_T<ITEM> read_table(const cJSON* root, const TABLE_NAMES_S& names, int (*read)(const cJSON*, ITEM&)) {
+ZG_TABLE_T<ITEM> read_table(const cJSON* root, const TABLE_NAMES_S& names,
+                            int (*read)(const cJSON*, ITEM&)) {
     const cJSON* list = nullptr;
     if (Members(root).array(names.key, list).missing()) {
         PR_DEBUG("ty_cJSON_GetObjectItem error,str:%s", names.key);

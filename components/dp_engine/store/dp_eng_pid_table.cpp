@@ -161,6 +161,7 @@ int dp_eng_pid_table_reopen() {
 
 std::string __change_pidKey_to_rcdKey(std::string_view pid_key) {
     std::string rcd_key = uni_hex_to_ascs(uni_md5_digest(bytes_of(pid_key))).substr(0, RCD_KEY_LEN);
-    PR_TRACE("__change_pidKey_to_rcdKey:pid_key[%s] rcd_key[%s].", uni_printable(pid_key).c_str(), rcd_key.c_str());
+    PR_TRACE("__change_pidKey_to_rcdKey:pid_key[%s] rcd_key[%s].", uni_printable(pid_key).c_str(),
+             rcd_key.c_str());
     return rcd_key;
 }

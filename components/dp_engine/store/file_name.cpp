@@ -44,7 +44,8 @@ int _trans_file_name_parse(std::string_view name, int pro_type, TRANS_FILE_NAME_
         !std::ranges::all_of(name, is_harmless))
         return DP_ENG_FAIL("Matter_dp_trans_file format error,%s.", shown.c_str());
     out = {trans_file_key(elements[0], elements[1], pro_type), std::string(elements[2])};
-    PR_TRACE("dp_engine file_name check version[%s] file_key_tmp[%s] pro_type[%d]", out.version.c_str(), out.file_key.c_str(), pro_type);
+    PR_TRACE("dp_engine file_name check version[%s] file_key_tmp[%s] pro_type[%d]",
+             out.version.c_str(), out.file_key.c_str(), pro_type);
     return 0;
 }
 

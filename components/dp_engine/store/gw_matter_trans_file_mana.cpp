@@ -199,7 +199,9 @@ int take_file(const STATE_S& st, const TRANS_FILE_NODE_S& node) {
         return ret;
     }
     if (const int ret = commit_record(node, old); ret != 0) {
-        PR_ERR(old ? "update to matter_dp_trans_file rcd error.%s %d" : "dp_engine trans_file_node insert to rcd error.%s %d", node.name.c_str(), ret);
+        PR_ERR(old ? "update to matter_dp_trans_file rcd error.%s %d"
+                   : "dp_engine trans_file_node insert to rcd error.%s %d",
+               node.name.c_str(), ret);
         return ret;
     }
     _insert_to_file_map(std::move(file));
@@ -209,7 +211,8 @@ int take_file(const STATE_S& st, const TRANS_FILE_NODE_S& node) {
         return 0;
     }
     PR_DEBUG("update to matter_dp_trans_file rcd success. %s", node.name.c_str());
-    PR_DEBUG("dp_engine trans_file update_name: %s ---> %s", uni_printable(old->name).c_str(), node.name.c_str());
+    PR_DEBUG("dp_engine trans_file update_name: %s ---> %s", uni_printable(old->name).c_str(),
+             node.name.c_str());
     if (old->name != node.name) LOG_CALL(delete_file(st, old->name));
     return 0;
 }

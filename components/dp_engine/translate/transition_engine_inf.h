@@ -42,6 +42,6 @@ int transition_eng_frame_to_dp(const MATTER_DP_T& file, std::span<const MATTER_F
 inline constexpr auto& transition_eng_frames_filter = transition_com_frames_filter;
 
 std::string transition_eng_hex_dump(std::span<const uint8_t> bytes);  // lower case
-inline const char* transition_eng_trace_point(const char* label) {  // for a debugger
+inline const char* transition_eng_trace_point(const char* label) {    // for a debugger
     return label;
 }

@@ -59,7 +59,9 @@ int gw_sub_zg_dev_reload() {
         return ret;
     }
     PR_DEBUG("Sub_dev_rcd number:%zu", keys.size());
-    PR_DEBUG("=============================Reload Zigbee device from db START==============================");
+    PR_DEBUG(
+        "=============================Reload Zigbee device from db "
+        "START==============================");
     for (const std::string& key : keys) {
         std::string value;
         if (rcd_entry_kv_read(TABLE, key, value) != 0 || value.size() != RECORD_BYTES) continue;
@@ -70,7 +72,9 @@ int gw_sub_zg_dev_reload() {
                  uni_printable(element.id).c_str(), uni_printable(element.file_name).c_str());
         LOG_CALL(gw_sub_zg_dev_add(element));
     }
-    PR_DEBUG("=============================Reload Zigbee device from db STOP==============================");
+    PR_DEBUG(
+        "=============================Reload Zigbee device from db "
+        "STOP==============================");
     return 0;
 }
 

@@ -81,8 +81,8 @@ std::vector<uint8_t> write_payload(const MATTER_FRAME_T& frame) {
         const MT_TYPE_S* known = mt_type_find(attr.atype);
         const uint8_t type = known ? known->zcl_type : uint8_t(attr.atype);
         const auto value = std::span(attr.value.payload).subspan(attr.value.has_marker);
-        PR_DEBUG("dp_engine write attribute[%zu]:0x%04X type:0x%02X-->0x%02X len:%zu", i,
-                 attr.aid, attr.atype, type, value.size());
+        PR_DEBUG("dp_engine write attribute[%zu]:0x%04X type:0x%02X-->0x%02X len:%zu", i, attr.aid,
+                 attr.atype, type, value.size());
         out.le16(uint16_t(attr.aid)).u8(type);
         if (attr.value.has_marker) out.le(value.size(), size_of(type).prefix);
         out.bytes(value);

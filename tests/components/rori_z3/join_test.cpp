@@ -54,11 +54,14 @@ TEST_F(Join, EveryKindNeedsAnOpenWindowOrTheWhitelist) {
     green.profileId[0] = 0xA1E0;
     green.clusters[0][0] = 0x0021;
     green.modeId = "RERE01";
+    TY_Z3_DEV_IF_S unknown_sleeper = record("Script", 0x0FF0);
+    unknown_sleeper.power_source = Z3_POWER_BATTERY;
     const std::pair<TY_Z3_DEV_IF_S, TEXTS> kinds[] = {
         {fast_record(), {"bind 02200200 4c000000 homelamp00000001 1.0.5"}},
         {with_mcu, {"bind 00c00200 00000000 homeprod 1.0.5 mcu oem"}},
         {record("Anybody", 0x010D), {"bind 00010180 00000000 oe0cpnjg 1.0.0"}},
         {record("Script"), {"bind 00000200 00000000 scripted 1.0.0"}},
+        {unknown_sleeper, {"bind 01000000 00000000 scripted 1.0.0"}},
         {record("User"), {"user_join"}},
         {green, {"bind 01230202 00000000 homegp01 1.0.5", "heartbeat -1 low"}},
     };
