@@ -80,6 +80,7 @@ TEST_F(Translation, DrivesAnUnknownDeviceByAFileFromTheCloud) {
     EXPECT_EQ(take_requests(ASKS_PRODUCT), 1);
     EXPECT_EQ(take_requests(ASKS_FILE), 1);
     ASSERT_EQ(type("pair mister").status, 0);
+    ASSERT_TRUE(eventually([&] { return radio_.state("mister2")->is_set_up; }));
     ASSERT_TRUE(cloud_has("mister2", 4, "45"));
     EXPECT_EQ(take_requests(ASKS_PRODUCT) + take_requests(ASKS_FILE), 0);
 

@@ -131,6 +131,8 @@ RADIO_NODE_S& device_add(RADIO_AIR_S& air, const RADIO_DEVICE_S& row) {
 RADIO_DEVICE_STATE_S device_state(const RADIO_NODE_S& node) {
     RADIO_DEVICE_STATE_S state = node;
     state.heard = air_hears(node);
+    for (const auto& [at, slot] : node.slots)
+        if (at.maker && !slot.value.reported && !slot.reporting) state.is_set_up = false;
     if (is_green_power(node)) {
         state.joined = std::ranges::count(node.air->proxies, node.row.green_power.source_id);
         state.heard = state.joined && node.air->up;

@@ -115,7 +115,8 @@ void do_pair(StandInRadio& radio, const RADIO_APP_S& app, const WORDS& args, std
     for (const std::string& id : ids) {
         if (!radio.wait_joined(id)) command_fail(id + " is not let in, and keeps looking");
         const auto is_taken = [&] {
-            return app.lists(id) && radio.get(id, ZONE_ENROLLED) != RADIO_BYTES{0};
+            return app.lists(id) && radio.get(id, ZONE_ENROLLED) != RADIO_BYTES{0} &&
+                   radio.state(id)->is_set_up;
         };
         waiting = waiting && comes_true(TAKE_MS, is_taken);
         app.name(*radio.state(id));

@@ -49,8 +49,9 @@ struct RADIO_DEVICE_STATE_S {
     bool joined = false;
     bool looking = false;  // for an open network
     bool powered = true;
-    bool heard = false;    // it has power, and the radio runs the network that it has joined
-    uint32_t version = 0;  // of its firmware
+    bool heard = false;     // it has power, and the radio runs the network that it has joined
+    bool is_set_up = true;  // false: an attribute of its maker's own waits to be configured
+    uint32_t version = 0;   // of its firmware
     std::vector<RADIO_BINDING_S> bindings;
     std::vector<RADIO_MEMBER_S> groups;
     std::vector<RADIO_SCENE_S> scenes;
