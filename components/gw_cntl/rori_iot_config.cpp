@@ -5,6 +5,7 @@
 
 #include "runtime/tal_file.h"
 #include "runtime/tal_log.h"
+#include "runtime/uni_text.h"
 
 namespace {
 
@@ -47,12 +48,14 @@ int read_file(const std::string& path, std::string& text) {
     return OPRT_CONFIG_READ;
 }
 
-// The configuration holds the key that proves who the gateway is.
-void log_without_secrets(const cJSON* root) {
-    const JSON_PTR copy(cJSON_Duplicate(root, true));
-    if (cJSON_HasObjectItem(copy.get(), "authkey"))
-        cJSON_ReplaceItemInObject(copy.get(), "authkey", cJSON_CreateString("***"));
-    PR_DEBUG("%s", json_text(copy).c_str());
+void hide_secrets(cJSON* object) {
+    for (cJSON* item = object ? object->child : nullptr; item; item = item->next) {
+        std::string name = item->string ? item->string : "";
+        std::ranges::transform(name, name.begin(), uni_tolower);
+        if (cJSON_IsString(item) && (name.ends_with("key") || name.ends_with("salt")))
+            cJSON_SetValuestring(item, "***");
+        hide_secrets(item);
+    }
 }
 
 struct TEXT_S {
@@ -88,7 +91,7 @@ int rori_set_config(const cJSON* root) {
         PR_WARN("config exists, wont set again");
         return OPRT_OK;
     }
-    log_without_secrets(root);
+    PR_DEBUG("%s", rori_config_shown(root).c_str());
 
     RORI_IOT_CONFIG_S config;
     take_text(root, "storage_path", config.storage_path);
@@ -137,4 +140,10 @@ const RORI_IOT_CONFIG_S& rori_get_config() {
 
 int rori_config_is_loaded() {
     return state().loaded ? 1 : 0;
+}
+
+std::string rori_config_shown(const cJSON* config) {
+    const JSON_PTR copy(cJSON_Duplicate(config, true));
+    hide_secrets(copy.get());
+    return json_text(copy);
 }

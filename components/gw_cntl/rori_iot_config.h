@@ -32,3 +32,7 @@ int rori_load_config(const std::string& path);
 int rori_set_config(const cJSON* root);  // keeps a copy of the tree
 const RORI_IOT_CONFIG_S& rori_get_config();
 int rori_config_is_loaded();
+
+// A configuration, or a part of one, for the log: without the texts whose names end
+// with "key" or "salt".
+std::string rori_config_shown(const cJSON* config);

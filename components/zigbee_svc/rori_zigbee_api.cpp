@@ -51,14 +51,6 @@ bool is_on(const cJSON* config, const char* name) {
     return json_number(config, name, 1) != 0;
 }
 
-void log_config(const cJSON* config) {
-    const JSON_PTR shown(cJSON_Duplicate(config, true));
-    for (const char* secret : {"safe_mode_key", "lock_salt", "rex_lock_salt", "lock_dynamic_salt"})
-        if (cJSON_HasObjectItem(shown.get(), secret))
-            cJSON_ReplaceItemInObject(shown.get(), secret, cJSON_CreateString("***"));
-    PR_DEBUG("++++++++>%s", json_text(shown).c_str());
-}
-
 void share_paths(const cJSON* config) {
     if (rori_config_is_loaded()) {
         PR_DEBUG("replace with global config");
@@ -116,7 +108,7 @@ int rori_zigbee_svc_init(const cJSON* config) {
         PR_ERR("invalid json");
         return OPRT_INVALID_PARM;
     }
-    log_config(config);
+    PR_DEBUG("++++++++>%s", rori_config_shown(config).c_str());
     share_paths(config);
     if (!cJSON_IsString(cJSON_GetObjectItem(config, "dev_name"))) {
         PR_ERR("serial port is not specified");

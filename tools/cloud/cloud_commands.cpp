@@ -7,6 +7,7 @@ TOPICS cloud_commands(StandInCloud& cloud) {
     return {
         cloud_device_commands(cloud),
         cloud_gateway_commands(cloud),
+        cloud_lock_commands(cloud),
     };
 }
 

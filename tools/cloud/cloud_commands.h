@@ -12,6 +12,7 @@ TOPICS cloud_commands(StandInCloud& cloud);
 
 TOPIC_S cloud_device_commands(StandInCloud& cloud);
 TOPIC_S cloud_gateway_commands(StandInCloud& cloud);
+TOPIC_S cloud_lock_commands(StandInCloud& cloud);
 
 // For the rows, also those of other peers. Each ends the command when it isn't so.
 void command_needs_cloud(const StandInCloud& cloud);  // it is on

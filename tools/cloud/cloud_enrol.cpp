@@ -49,6 +49,9 @@ std::string StandInCloud::enrol(const std::string& path, std::string_view home) 
     cJSON* zigbee = object_in(rori, "zigbee");
     text_or(zigbee, "dev_name", "/dev/ttyS1");
     text_or(zigbee, "safe_mode_key", random_key());
+    text_or(zigbee, "lock_salt", cloud_random_text(8));
+    text_or(zigbee, "rex_lock_salt", cloud_random_text(8));
+    text_or(zigbee, "lock_dynamic_salt", uni_random_string(4));
     cJSON_DeleteItemFromObject(rori, "cloud");
     json_add(rori, "cloud", config());
 

@@ -39,6 +39,7 @@ void add_device(cJSON* devices, const std::string& id, const CLOUD_DEVICE_S& dev
     cJSON_AddStringToObject(item, "schemaId", device.schema_id.c_str());
     cJSON_AddNumberToObject(item, "type", device.type);
     cJSON_AddBoolToObject(item, "online", device.online);
+    cJSON_AddStringToObject(item, "mcuVersion", device.mcu_version.c_str());
     cJSON* dps = cJSON_AddObjectToObject(item, "dps");
     for (const auto& [dp, value] : device.dps) json_add(dps, std::to_string(dp).c_str(), value);
 }
@@ -60,6 +61,7 @@ CLOUD_DEVICE_S read_device(const cJSON* item) {
     device.schema_id = json_string(item, "schemaId");
     device.type = json_int(item, "type");
     device.online = !cJSON_IsFalse(cJSON_GetObjectItem(item, "online"));
+    device.mcu_version = json_string(item, "mcuVersion");
     const cJSON* dp = nullptr;
     cJSON_ArrayForEach(dp, cJSON_GetObjectItem(item, "dps"))
         device.dps[atoi(dp->string)] = json_text(dp);

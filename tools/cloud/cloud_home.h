@@ -36,6 +36,14 @@ struct CLOUD_DEVICE_S {
     std::map<int, std::string> dps = {};  // last reported value
     int type = 0;                         // of a sub-device, as its gateway numbers them
     bool online = true;                   // of a sub-device, as its gateway has told
+    std::string mcu_version = {};  // the same; empty: it has none, or has not told
+};
+
+// A password or a fingerprint that waits for its lock.
+struct CLOUD_LOCK_ITEM_S {
+    std::string lock;
+    int number = 0;          // of the DP, or of the finger
+    std::string value = {};  // of the DP, in base64
 };
 
 // The last node report of a home.
@@ -51,6 +59,7 @@ struct CLOUD_HOME_S {
     uint16_t mqtt_port = 0;
     std::vector<CLOUD_GATEWAY_S> gateways;  // the last one added is the last
     std::map<std::string, CLOUD_DEVICE_S, std::less<>> devices;
+    std::vector<CLOUD_LOCK_ITEM_S> passwords, fingers;
     int64_t timers_changed = 0;  // posix seconds
     std::string timers = "[]";
     std::map<std::string, std::string> metas;

@@ -8,6 +8,7 @@ constexpr char PER_MILLE[] = R"({"type":"value","min":0,"max":1000,"scale":0})";
 constexpr char TEXT[] = R"({"type":"string","maxlen":255})";
 constexpr char LIGHT_MODE[] = R"({"type":"enum","range":["white","colour","scene","music"]})";
 constexpr char CURTAIN_CONTROL[] = R"({"type":"enum","range":["open","stop","close"]})";
+constexpr char COUNT[] = R"({"type":"value","min":0,"max":1000000,"scale":0})";
 constexpr const char* RAW = nullptr;
 
 struct DP_S {
@@ -75,6 +76,24 @@ constexpr DP_S DPS[] = {
     {"homeheat00000001", 4, "mode", "rw", R"({"type":"enum","range":["cool","heat","dry","fan"]})"},
     {"homeheat00000001", 57, "fan", "rw",
      R"({"type":"enum","range":["low","middle","high","auto"]})"},
+
+    {"homelock00000001", 1, "key_uses", "ro", COUNT},
+    {"homelock00000001", 21, "open", "rw", BOOL},
+    {"homelock00000001", 24, "password", "rw", RAW},
+
+    {"homeauth00000001", 1, "key_uses", "ro", COUNT},
+    {"homeauth00000001", 21, "open", "rw", BOOL},
+    {"homeauth00000001", 24, "password", "rw", RAW},
+
+    {"homefinger000001", 1, "key_uses", "ro", COUNT},
+    {"homefinger000001", 44, "finger", "rw", RAW},
+
+    {"homemcu000000001", 1, "switch", "rw", BOOL},
+    {"homemcu000000001", 2, "value", "rw", COUNT},
+    {"homemcu000000001", 6, "bytes", "rw", RAW},
+
+    {"homebridge000001", 1, "ready", "ro", BOOL},
+    {"homechild0000001", 1, "switch", "rw", BOOL},
 };
 
 std::string entry(const DP_S& dp) {

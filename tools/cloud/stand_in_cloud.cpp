@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "runtime/uni_codec.h"
 #include "runtime/bytes.h"
 #include "storage/store_file.h"
 #include "svc_rori_cloud/cloud_cipher.h"
@@ -292,6 +293,25 @@ int StandInCloud::rename(std::string_view id, std::string_view name) {
     return cloud_save(st);
 }
 
+int StandInCloud::add_password(std::string_view lock, int dp, std::span<const uint8_t> value) {
+    const std::string id = device_id(lock);
+    if (id.empty()) return -2;
+    std::unique_lock guard(st_->mtx);
+    st_->home.passwords.push_back({id, dp, uni_base64_encode(value)});
+    guard.unlock();
+    return cloud_save(*st_);
+}
+
+int StandInCloud::add_finger(std::string_view lock) {
+    const std::string id = device_id(lock);
+    if (id.empty()) return -2;
+    std::unique_lock guard(st_->mtx);
+    auto& fingers = st_->home.fingers;
+    fingers.push_back({id, fingers.empty() ? 1 : fingers.back().number + 1});
+    guard.unlock();
+    return cloud_save(*st_);
+}
+
 int StandInCloud::remove(std::string_view device) {
     CLOUD_STATE_S& st = *st_;
     const TARGET_S to = find_target(st, device);
@@ -370,6 +390,7 @@ std::string StandInCloud::list() const {
     for (const auto& [id, device] : known.devices) {
         text += id + "  " + device.name + cluster_marks(known, id);
         if (id != device.gw) text += device.online ? "  online" : "  offline";
+        if (!device.mcu_version.empty()) text += "  MCU " + device.mcu_version;
         text += '\n' + dp_lines(device, cloud_schema(dir(), device.pid));
     }
     return text;

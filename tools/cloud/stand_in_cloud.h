@@ -33,6 +33,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -133,6 +134,10 @@ public:
     // Adds or replaces the translation file of the product that it names. Gateways find
     // it at their next check. -2: it names no product or no version.
     int trans(const std::string& text);
+
+    // These wait in the lists that the lock's gateway asks for. -2: no such device.
+    int add_password(std::string_view lock, int dp, std::span<const uint8_t> value);
+    int add_finger(std::string_view lock);
 
     // Replaces the home's schedules, the text of a JSON array, and tells the gateway.
     int timers(std::string_view list);

@@ -53,7 +53,7 @@ bool Home::open(const CLOUD_OPTIONS_S& options, HOME_FORM_E form) {
     if (form != HOME_ALONE) cloud_options_.listen = BRIDGE_IP;
     if (!options.tell) cloud_options_.tell = home_log("cloud");
     if (cloud.start(CLOUD_DIR, cloud_options_) != 0) return false;
-    return form == HOME_CLUSTER || (radio_on() && !cloud.enrol(GATEWAY_CONFIG).empty());
+    return form == HOME_CLUSTER || (!cloud.enrol(GATEWAY_CONFIG).empty() && radio_on());
 }
 
 bool Home::open_network() {
@@ -125,8 +125,10 @@ bool Home::cloud_on() {
 }
 
 bool Home::radio_on() {
+    const JSON_PTR config = json_parse_whole(cloud_read_file(GATEWAY_CONFIG));
+    const cJSON* zigbee = cJSON_GetObjectItem(cJSON_GetObjectItem(config.get(), "rori"), "zigbee");
     const RADIO_OPTIONS_S options = {
-        .port = RADIO_PORT, .join_gap_ms = RADIO_ROOM_JOIN_GAP_MS, .tell = home_log("radio")};
+        .port = RADIO_PORT, .join_gap_ms = RADIO_ROOM_JOIN_GAP_MS, .tell = home_log("radio"), .lock_salt = json_string(zigbee, "lock_salt")};
     return radio.start(RADIO_DIR, options) == 0;
 }
 

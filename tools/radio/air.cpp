@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "runtime/plat_clock.h"
+#include "tools/radio/role.h"
 
 namespace {
 
@@ -60,6 +61,7 @@ void join(RADIO_NODE_S& node) {
     node.awake_until_ms = plat_now_ms() + AWAKE_AFTER_JOIN_MS;
     air.tell(node.name + " joins as " + node.id);
     enter(node, JOINED);
+    role_wake(node);
     air.time.restart(node.key_timer, KEY_EXCHANGE_MS, [&node] {
         if (!air_hears(node)) return;
         node.air->callback(ON_KEY, ByteWriter().bytes(node.eui).u8(node.key_status).take());

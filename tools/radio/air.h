@@ -28,6 +28,7 @@ struct RADIO_AIR_S {
     RadioTimeline time;
     std::mt19937 random;
     int join_gap_ms = 0;
+    std::string lock_salt;
     std::function<void(uint8_t id, RADIO_BYTES parameters)> callback;  // to the host
     std::function<void(std::string line)> tell;
     std::function<void(const std::function<void()>&)> unlocked;  // runs a test's code

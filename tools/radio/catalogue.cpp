@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "runtime/bytes.h"
-#include "tools/radio/zcl.h"
+#include "tools/radio/role.h"
 
 namespace {
 
@@ -67,6 +67,16 @@ RADIO_VALUE_S dp(uint16_t id, uint8_t type, RADIO_BYTES bytes) {
     return {{RADIO_DP_CLUSTER, id}, type, std::move(bytes)};
 }
 
+RADIO_DEVICE_S with_role(const RADIO_ROLE_S& role, RADIO_DEVICE_S row) {
+    row.role = role.name;
+    return row;
+}
+
+RADIO_DEVICE_S lock(const char* kind, const char* maker, const char* model,
+                    const RADIO_ROLE_S& role = RADIO_LOCK) {
+    return with_role(role, {kind, maker, model, true, {{1, 0x000A, {RADIO_DP_CLUSTER}}}});
+}
+
 std::vector<RADIO_DEVICE_S> make_catalogue() {
     constexpr bool MAINS = false, SLEEPY = true;
     return {
@@ -127,6 +137,21 @@ std::vector<RADIO_DEVICE_S> make_catalogue() {
          "TS0305",
          MAINS,
          {{1, 0x0301, {ON_OFF, THERMOSTAT, FAN}}}},
+        lock("lock", "_TZC3_homelock00000001", "TY0A01"),
+        lock("fingerlock", "_TZ43_homefinger000001", "TY0A02"),
+        lock("authlock", "_TZ432_homeauth00000001", "TY0A01", RADIO_AUTH_LOCK),
+        with_role(RADIO_MCU, {"mcu",
+                              "_TZC284_homemcu000000001",
+                              "TS0001",
+                              MAINS,
+                              {{1, 0x0100, {RADIO_DP_CLUSTER, RADIO_BLOCK_CLUSTER}}},
+                              {dp(1, 1, {0}), dp(2, 2, {0, 0, 0, 0}), dp(6, 0, {})}}),
+        with_role(RADIO_BRIDGE, {"bridge",
+                                 "_TZ42_homebridge000001",
+                                 "TS0603",
+                                 MAINS,
+                                 {{1, 0x0301, {RADIO_DP_CLUSTER}}},
+                                 {dp(1, 1, {1})}}),
     };
 }
 

@@ -63,6 +63,7 @@ struct RADIO_DEVICE_S {
     RADIO_BYTES link_key{};                   // 16 bytes; none: the standard's well-known key
     RADIO_BYTES install_code{};               // with its CRC; gives the link key
     RADIO_GREEN_POWER_S green_power{};
+    std::string role{};  // see role.h
 };
 
 std::span<const RADIO_DEVICE_S> radio_catalogue();

@@ -10,6 +10,7 @@
 #include "tools/radio/air.h"
 #include "tools/radio/clusters.h"
 #include "tools/radio/dp_cluster.h"
+#include "tools/radio/role.h"
 #include "tools/radio/zdo.h"
 
 namespace {
@@ -98,8 +99,9 @@ void send_to_bindings(RADIO_NODE_S& node, RADIO_FRAME_S frame) {
     }
 }
 
-bool fits_type(const RADIO_VALUE_S& value, std::span<const uint8_t> bytes) {
-    if (value.at.cluster == RADIO_DP_CLUSTER) return bytes.size() <= RADIO_DP_MAX;
+bool fits_type(const RADIO_NODE_S& node, const RADIO_VALUE_S& value, std::span<const uint8_t> bytes) {
+    if (value.at.cluster == RADIO_DP_CLUSTER)
+        return bytes.size() <= (role_of(node) == &RADIO_MCU ? RADIO_LONG_DP_MAX : RADIO_DP_MAX);
     ByteReader in(bytes);
     radio_zcl_value(in, value.type);
     return in.ok() && !in.left();
@@ -165,6 +167,8 @@ int device_press(RADIO_NODE_S& node, uint8_t endpoint) {
         node.green_power_on = !node.green_power_on;
         return 0;
     }
+    if (const RADIO_ROLE_S* role = role_of(node); role && role->press)
+        return role->press(node, endpoint);
     for (RADIO_ATTR_S at : {RADIO_ON, RADIO_ZONE_STATUS, RADIO_ATTR_S{RADIO_DP_CLUSTER, 1}}) {
         at.endpoint = endpoint;
         const RADIO_SLOT_S* slot = device_slot(node, at);
@@ -179,7 +183,7 @@ int device_press(RADIO_NODE_S& node, uint8_t endpoint) {
 int device_set(RADIO_NODE_S& node, RADIO_ATTR_S at, std::span<const uint8_t> value) {
     RADIO_SLOT_S* slot = device_slot(node, at);
     if (!slot) return OPRT_NOT_FOUND;
-    if (!fits_type(slot->value, value)) return OPRT_INVALID_PARM;
+    if (!fits_type(node, slot->value, value)) return OPRT_INVALID_PARM;
     device_store(node, *slot, value);
     if (at.cluster == RADIO_DP_CLUSTER) {
         dp_cluster_tell(node, {slot});
@@ -204,6 +208,8 @@ void device_leave(RADIO_NODE_S& node) {
     node.bindings.clear();
     node.groups.clear();
     node.scenes.clear();
+    node.lock = {.openings = node.lock.openings};
+    node.children.clear();
     for (auto& [at, slot] : node.slots) {
         slot.reporting.reset();
         if (at.cluster == RADIO_ZONE_STATUS.cluster && at.id != RADIO_ZONE_STATUS.id)
@@ -214,6 +220,8 @@ void device_leave(RADIO_NODE_S& node) {
 void device_receive(RADIO_NODE_S& node, const RADIO_FRAME_S& frame) {
     if (frame.endpoint == 0)
         radio_zdo_receive(node, frame);
+    else if (frame.cluster == RADIO_DP_CLUSTER && node.frames_to_drop > 0)
+        --node.frames_to_drop;
     else
         radio_zcl_receive(node, frame);
 }
@@ -226,6 +234,7 @@ void device_restart(RADIO_NODE_S& node) {
         air_announce(node);
     else
         air_rejoin(node, false);  // the channel may have changed meanwhile
+    role_wake(node);
     if (!device_has_habits(node)) return;
     const RADIO_ATTR_S version = radio_basic(node, RADIO_BASIC_VERSION);
     ByteWriter records;

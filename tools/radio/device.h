@@ -45,6 +45,32 @@ struct RADIO_DOWNLOAD_S {
     RADIO_TIMER repeat;
 };
 
+// A fingerprint or an MCU's image, while it is pulled in blocks.
+struct RADIO_FETCH_S {
+    RADIO_BYTES name;  // as each request repeats it
+    size_t size = 0;
+    std::array<uint32_t, 2> sums{};
+    RADIO_BYTES bytes;
+    RADIO_TIMER timer;
+};
+
+// A frame in block transfer.
+struct RADIO_LONG_S {
+    uint16_t id = 0;
+    size_t size = 0;
+    uint16_t cluster = 0;
+    RADIO_BYTES header, bytes;
+    RADIO_TIMER timer;
+};
+
+// What a role is in the middle of.
+struct RADIO_TALK_S {
+    RADIO_BYTES base_key;  // or the cloud's secret: what a session key is made with
+    RADIO_TIMER timer;
+    RADIO_FETCH_S fetch;
+    RADIO_LONG_S coming, going;
+};
+
 // Events refer to it, so it never moves and is never removed.
 struct RADIO_NODE_S : RADIO_DEVICE_STATE_S {
     RADIO_AIR_S* air = nullptr;
@@ -72,12 +98,15 @@ struct RADIO_NODE_S : RADIO_DEVICE_STATE_S {
     int64_t awake_until_ms = 0;
     std::list<RADIO_PARCEL_S> parcels;
     RADIO_DOWNLOAD_S download;
+    RADIO_TALK_S talk;
     RADIO_TIMER key_timer, report_timer, identify_timer;
     std::map<uint8_t, RADIO_TIMER> off_timers;  // by endpoint
 
     // For tests.
     bool silent = false;
     bool twice = false;
+    int frames_to_drop = 0;  // both of the maker's cluster
+    int answers_to_drop = 0;
     uint8_t key_status = 0x34;
     std::function<bool(const RADIO_FRAME_S&)> handler;
     std::deque<RADIO_FRAME_S> inbox;

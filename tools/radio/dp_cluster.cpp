@@ -2,6 +2,7 @@
 
 #include "runtime/uni_codec.h"
 #include "tools/radio/air.h"
+#include "tools/radio/role.h"
 
 namespace {
 
@@ -22,6 +23,7 @@ void send_records(RADIO_NODE_S& node, uint8_t endpoint, uint8_t command, uint16_
     ByteWriter out;
     if (has_sequence(node)) out.be16(sequence);
     out.bytes(records);
+    if (role_of(node)) return role_send(node, command, out.view());
     air_send(node, radio_zcl_command(node, {RADIO_DP_CLUSTER, 0, endpoint}, command, out.view()));
 }
 

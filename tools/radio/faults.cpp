@@ -3,6 +3,7 @@
 
 #include "runtime/json_ptr.h"
 #include "runtime/types.h"
+#include "tools/radio/role.h"
 #include "tools/radio/world.h"
 
 namespace {
@@ -72,6 +73,9 @@ constexpr FAULT_S FAULTS[] = {
     {"silent", cJSON_IsBool, [](C c) { c.node->silent = c.on(); }, true},
     {"twice", cJSON_IsBool, [](C c) { c.node->twice = c.on(); }, true},
     {"key_status", is_count, [](C c) { c.node->key_status = uint8_t(c.number()); }, true},
+    {"drop", is_count, [](C c) { c.node->frames_to_drop = c.number(); }, true},
+    {"drop_answers", is_count, [](C c) { c.node->answers_to_drop = c.number(); }, true},
+    {"lose_child", is_count, [](C c) { bridge_lose_child(*c.node, uint16_t(c.number())); }, true},
 };
 
 }  // namespace

@@ -50,7 +50,7 @@ std::string receive_all(int fd) {
 TOPICS topics(StandInRadio& radio) {
     const auto again = [](const WORDS&, std::ostream&) { command_fail("the radio runs already"); };
     return {{"rori-radio [--dir DIRECTORY] COMMAND",
-             {{"start", "[--port PATH]", "run the radio here", "start", again}}},
+             {{"start", "[--port PATH] [--lock-salt TEXT]", "run the radio here", "start", again}}},
             radio_commands(radio)};
 }
 
@@ -64,7 +64,7 @@ void answer(StandInRadio& radio, int fd) {
     close(fd);
 }
 
-int serve(const std::string& port) {
+int serve(const std::string& port, const std::string& lock_salt) {
     // Blocked in every thread, so that they come here for the orderly end.
     sigset_t ends;
     sigemptyset(&ends);
@@ -74,6 +74,7 @@ int serve(const std::string& port) {
     unlink(ADDRESS.sun_path);
     pollfd fds[] = {{open_socket(bind), POLLIN, 0}, {signalfd(-1, &ends, 0), POLLIN, 0}};
     RADIO_OPTIONS_S options = {.port = port, .join_gap_ms = RADIO_ROOM_JOIN_GAP_MS};
+    options.lock_salt = lock_salt;
     options.tell = [](std::string_view line) { std::cout << line << std::endl; };
     StandInRadio radio;
     if (listen(fds[0].fd, SOMAXCONN) != 0 || radio.start(fs::current_path(), options) != 0) {
@@ -106,7 +107,11 @@ std::string take_option(WORDS& words, std::string_view name, std::string otherwi
     if (words.end() - option < 2) return otherwise;
     const std::string value = option[1];
     words.erase(option, option + 2);
-    return value.empty() ? otherwise : fs::absolute(value).string();
+    return value.empty() ? otherwise : value;
+}
+
+std::string absolute(const std::string& path) {
+    return path.empty() ? path : fs::absolute(path).string();
 }
 
 }  // namespace
@@ -115,8 +120,9 @@ int main(int argc, char** argv) {
     WORDS words(argv + 1, argv + argc);
     const char* home = getenv("HOME");
     const std::string dir =
-        take_option(words, "--dir", fs::path(home ? home : ".") / ".rori-radio");
-    const std::string port = take_option(words, "--port", "");
+        absolute(take_option(words, "--dir", fs::path(home ? home : ".") / ".rori-radio"));
+    const std::string port = absolute(take_option(words, "--port", ""));
+    const std::string lock_salt = take_option(words, "--lock-salt", "");
     if (words.empty()) words = {"help"};
     if (StandInRadio unstarted; words[0] == "help" || words[0] == "kinds")
         return command_run(topics(unstarted), words, std::cout, std::cerr);
@@ -127,7 +133,7 @@ int main(int argc, char** argv) {
     const bool in_dir = chdir(dir.c_str()) == 0;
     const int fd = in_dir ? open_socket(connect) : -1;
     if (!starts || fd >= 0) return ask(fd, words);
-    if (in_dir) return serve(port);
+    if (in_dir) return serve(port, lock_salt);
     std::cerr << dir << " can't be made\n";
     return COMMAND_FAILED;
 }

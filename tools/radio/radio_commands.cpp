@@ -71,6 +71,21 @@ const char* standing(const RADIO_DEVICE_STATE_S& device) {
     return device.heard ? "joined" : "cut off";
 }
 
+void show_role(const RADIO_DEVICE_STATE_S& device, std::ostream& line) {
+    const RADIO_LOCK_S& lock = device.lock;
+    if (!lock.key.empty())
+        line << (lock.time ? ", has key and time" : ", has a key") << ", opened " << lock.openings
+             << " times";
+    if (!lock.reports.empty()) line << ", " << lock.reports.size() << " to report";
+    if (!lock.fingers.empty()) line << ", knows " << lock.fingers.size() << " fingers";
+    for (const RADIO_CHILD_S& child : device.children)
+        line << ", child " << child.address << (!child.bound ? " new" : child.on ? " on" : " off");
+}
+
+bool lacks_key_or_time(const RADIO_DEVICE_STATE_S& device) {
+    return device.kind.ends_with("lock") && device.lock.time == 0;
+}
+
 void show(const StandInRadio& radio, const std::string& word, std::ostream& out) {
     const RADIO_DEVICE_STATE_S device = named(radio, word);
     std::ostringstream line;
@@ -91,6 +106,7 @@ void show(const StandInRadio& radio, const std::string& word, std::ostream& out)
         const int64_t number = quantity.least < 0 ? in.le_signed(in.left()) : in.le(in.left());
         line << ", " << double(number) / quantity.per_unit << quantity.unit;
     }
+    show_role(device, line);
     out << line.str() << '\n';
 }
 
@@ -116,7 +132,8 @@ void do_pair(StandInRadio& radio, const RADIO_APP_S& app, const WORDS& args, std
         if (!radio.wait_joined(id)) command_fail(id + " is not let in, and keeps looking");
         const auto is_taken = [&] {
             return app.lists(id) && radio.get(id, ZONE_ENROLLED) != RADIO_BYTES{0} &&
-                   radio.state(id)->is_set_up;
+                   radio.state(id)->is_set_up &&
+ !lacks_key_or_time(*radio.state(id));
         };
         waiting = waiting && comes_true(TAKE_MS, is_taken);
         app.name(*radio.state(id));
@@ -174,8 +191,8 @@ void do_fault(StandInRadio& radio, const WORDS& args, std::ostream&) {
     if (ret == OPRT_NOT_FOUND) command_mistake("\"device\" must name one device of the radio");
     if (ret)
         command_mistake(
-            "a fault is an object of lose, spoil, nak, stall, key_status (numbers), reset, freeze, "
-            "forget, new_chip, silent, twice (true or false), refuse, device");
+            "a fault is an object of lose, spoil, nak, stall, key_status, drop, drop_answers, "
+            "lose_child (numbers), reset, freeze, forget, new_chip, silent, twice (true or false), refuse, device");
 }
 
 // A row whose one argument is a device, which is shown afterwards.

@@ -81,8 +81,17 @@ void members(Object& o, RADIO_SCENE_S& s) {
     o("id", s.id)("fields", s.fields);
 }
 
+void members(Object& o, RADIO_LOCK_S& l) {
+    o("key", l.key)("dynamicKey", l.dynamic_key)("time", l.time)("hasCloud", l.has_cloud);
+    o("openings", l.openings)("keyUses", l.key_uses)("fingers", l.fingers);
+}
+
+void members(Object& o, RADIO_CHILD_S& c) {
+    o("address", c.address)("bound", c.bound)("on", c.on);
+}
+
 void members(Object& o, RADIO_DEVICE_S& d) {
-    o("kind", d.kind)("maker", d.maker)("model", d.model)("sleepy", d.sleepy);
+    o("kind", d.kind)("maker", d.maker)("model", d.model)("sleepy", d.sleepy)("role", d.role);
     o("endpoints", d.endpoints)("attributes", d.attributes);
     o("linkKey", d.link_key)("installCode", d.install_code);
     o("sourceId", d.green_power.source_id)("head", d.green_power.head);
@@ -95,6 +104,7 @@ void members(Object& o, RADIO_NODE_S& n) {
     o("channel", n.channel)("counterSeen", n.counter_seen)("sequence", n.zcl_sequence);
     o("dpSequence", n.dp_sequence)("greenPowerCounter", n.green_power_counter);
     o("bindings", n.bindings)("groups", n.groups)("scenes", n.scenes);
+    if (!n.row.role.empty()) o("lock", n.lock)("children", n.children)("mcuVersion", n.mcu_version);
 }
 
 void members(Object& o, RADIO_CHIP_S& c) {

@@ -41,6 +41,24 @@ struct RADIO_SCENE_S {
     RADIO_BYTES fields{};
 };
 
+struct RADIO_LOCK_S {
+    RADIO_BYTES key{};  // of the session; empty: it has none, as the next
+    RADIO_BYTES dynamic_key{};
+    uint32_t time = 0;  // as it was told last; 0: it doesn't know
+    bool has_cloud = false;
+    int openings = 0;  // by commands
+    int key_uses = 0;  // by hand
+    int remote_passwords = 0;
+    std::vector<RADIO_BYTES> reports{};  // not acknowledged yet
+    std::vector<uint16_t> fingers{};
+};
+
+struct RADIO_CHILD_S {
+    uint16_t address = 0;
+    bool bound = false;
+    bool on = false;
+};
+
 struct RADIO_DEVICE_STATE_S {
     std::string id;    // its EUI-64 in hex digits, as the gateway names it
     std::string name;  // "light1", "light2", "door1"
@@ -55,6 +73,12 @@ struct RADIO_DEVICE_STATE_S {
     std::vector<RADIO_BINDING_S> bindings;
     std::vector<RADIO_MEMBER_S> groups;
     std::vector<RADIO_SCENE_S> scenes;
+
+    // By its role.
+    RADIO_LOCK_S lock;
+    std::vector<RADIO_CHILD_S> children;
+    uint8_t mcu_version = 0x42;  // 1.0.2
+    RADIO_BYTES file;            // the last fingerprint or MCU image that came whole
 };
 
 struct RADIO_COMMAND_S {

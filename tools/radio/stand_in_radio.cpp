@@ -99,6 +99,7 @@ std::unique_ptr<RADIO_RUN_S> make_run(RADIO_WORLD_S& st, const RADIO_OPTIONS_S& 
     RADIO_AIR_S& air = run->chip.air;
     air.random.seed(options.seed);
     air.join_gap_ms = options.join_gap_ms;
+    air.lock_salt = options.lock_salt;
     air.tell = [&lines = run->lines](std::string line) { lines.push_back(std::move(line)); };
     air.unlocked = [&st](const std::function<void()>& job) {
         st.mtx.unlock();

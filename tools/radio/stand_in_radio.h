@@ -35,6 +35,7 @@ struct RADIO_OPTIONS_S {
     uint32_t seed = 1;    // of addresses, random numbers and line faults
     int join_gap_ms = 0;  // between two joins; a real room takes some 200
     std::function<void(std::string_view line)> tell{};  // each join, leave, reset and flashing
+    std::string lock_salt{};  // of its locks: "lock_salt" of the gateway's configuration
 };
 
 constexpr int RADIO_WAIT_MS = 20000;
@@ -93,6 +94,9 @@ public:
     //   {"device":D,"silent":true}     D takes frames and sends none
     //   {"device":D,"twice":true}      each of its frames arrives twice
     //   {"device":D,"key_status":51}   how its key exchange ends
+    //   {"device":D,"drop":N}          it misses the next N frames of the maker's cluster
+    //   {"device":D,"drop_answers":N}  ... or the next N that it sends there are lost
+    //   {"device":D,"lose_child":N}    a bridge deletes the child with this address
     int fault(std::string_view json);
 
     // Whole OTA files whose one element has `size` bytes; a firmware has 11 at least.

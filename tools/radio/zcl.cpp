@@ -7,6 +7,7 @@
 #include "tools/radio/dp_cluster.h"
 #include "tools/radio/groups.h"
 #include "tools/radio/ota_client.h"
+#include "tools/radio/role.h"
 
 namespace {
 
@@ -179,8 +180,9 @@ RADIO_ZCL_E run_command(RADIO_CALL_S& call) {
         return global == std::end(GLOBALS) ? no_global_command : global->run(call);
     }
     if (call.frame.maker()) return no_maker_command;
+    const RADIO_ROLE_S* role = role_of(call.node);
     for (const auto table :
-         {cluster_commands(), groups_commands(), dp_cluster_commands(), ota_client_commands()})
+         {role ? role->commands : std::span<const RADIO_CLUSTER_COMMAND_S>(), cluster_commands(), groups_commands(), dp_cluster_commands(), ota_client_commands()})
         for (const RADIO_CLUSTER_COMMAND_S& command : table)
             if (command.cluster == call.frame.cluster && command.id == id)
                 return call.in.left() < command.least ? malformed : command.run(call);

@@ -14,6 +14,7 @@
 #include "rori_z3/network/firmware_download.h"
 #include "rori_z3/network/start.h"
 #include "rori_z3/z3_work.h"
+#include "runtime/plat_clock.h"
 #include "runtime/uni_text.h"
 #include "subdev/services/subdev_meta.h"
 #include "subdev/subdev_api.h"
@@ -340,14 +341,14 @@ void rori_z3_mcu_ug_begin(std::string_view dev_id) {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
     st.update = {.curUgId = std::string(dev_id), .isUg = true, .isMcuUg = true};
-    st.start_retry.start(MCU_START_MS);
+    st.start_retry.start(plat_peer_ms(MCU_START_MS));
 }
 
 void rori_z3_mcu_ug_block_served() {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
     st.start_retry.stop();
-    st.no_progress.start(NO_PROGRESS_MS);
+    st.no_progress.start(plat_peer_ms(NO_PROGRESS_MS));
 }
 
 void rori_z3_mcu_ug_end() {

@@ -7,6 +7,7 @@
 #include "rori_z3/private/dp_record.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/hex_text.h"
+#include "runtime/plat_clock.h"
 #include "runtime/uni_codec.h"
 #include "runtime/uni_random.h"
 #include "runtime/uni_text.h"
@@ -202,7 +203,7 @@ void ty_finger_task_run_cb() {
     if (!transfer) return st.run.start(RETRY_MS);
     lock.lock();
     st.transfer = transfer;
-    st.timeout.start(SILENCE_MS);
+    st.timeout.start(plat_peer_ms(SILENCE_MS));
     lock.unlock();
     if (rori_reliable_finger_start(*transfer) != 0)
         PR_ERR("rori_reliable_finger_start err, wait timeout");
@@ -276,7 +277,7 @@ int rori_reliable_finger_block_data_rep(const DEV_IF_S& dev, std::span<const uin
     out.be16(request.seq).u8(request.mode).u8(!is_served);
     if (is_served) {
         out.be16(request.finger_id).be16(request.offset).u8(uint8_t(block.size())).bytes(block);
-        st.timeout.start(SILENCE_MS);
+        st.timeout.start(plat_peer_ms(SILENCE_MS));
     }
     const bool is_running = st.transfer.has_value();
     const FINGER_TASK_S task = is_running ? st.transfer->task : FINGER_TASK_S{};

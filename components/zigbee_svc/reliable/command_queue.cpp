@@ -4,9 +4,6 @@
 
 namespace {
 
-constexpr int64_t REPEAT_MS = 8000;
-constexpr int64_t ANSWER_MS = 16'000;  // from the last send
-constexpr int64_t URGENT_MS = 16'000;
 constexpr int64_t SPACING_MS = 3000;
 constexpr int64_t ACK_RETRY_MS = 3000;
 constexpr uint8_t ACK_TRIES = 3;
@@ -22,24 +19,14 @@ bool is_same(const LOCK_CMD_S& a, const LOCK_CMD_S& b) {
     return a.dpid == b.dpid && a.cmd == b.cmd && a.dev_id == b.dev_id && a.data == b.data;
 }
 
-bool has_sends_left(const LOCK_CMD_NODE_S& node, int64_t now_ms) {
-    const bool is_late = node.desc.ack_type == ACK_HAND_BACK && now_ms - node.given_ms > URGENT_MS;
-    return node.state != LOCK_STATE_RESULT && node.send_cnt < node.desc.max_send && !is_late;
-}
-
-bool has_expired(const LOCK_CMD_NODE_S& node, int64_t now_ms) {
-    return node.state != LOCK_STATE_RESULT && !has_sends_left(node, now_ms) &&
-           now_ms >= node.due_ms - REPEAT_MS + ANSWER_MS;
-}
-
 bool goes_before(const LOCK_CMD_NODE_S& a, const LOCK_CMD_NODE_S& b) {
     return a.desc.priority != b.desc.priority ? a.desc.priority : a.due_ms < b.due_ms;
 }
 
 }  // namespace
 
-CommandQueue::CommandQueue(uint16_t first_seq, bool renumbers)
-    : seq_(uint16_t(first_seq - 1)), renumbers_(renumbers) {}
+CommandQueue::CommandQueue(uint16_t first_seq, bool renumbers, int64_t repeat_ms)
+    : seq_(uint16_t(first_seq - 1)), renumbers_(renumbers), repeat_ms_(repeat_ms) {}
 
 uint16_t CommandQueue::next_seq() {
     const auto has_it = [this](const LOCK_CMD_NODE_S& node) {
@@ -155,10 +142,20 @@ bool CommandQueue::is_full() const {
     return size_t(std::ranges::count_if(nodes_, waits)) >= MAX_WAITING;
 }
 
+bool CommandQueue::has_sends_left(const LOCK_CMD_NODE_S& node, int64_t now_ms) const {
+    const bool is_late = node.desc.ack_type == ACK_HAND_BACK && now_ms - node.given_ms > 2 * repeat_ms_;
+    return node.state != LOCK_STATE_RESULT && node.send_cnt < node.desc.max_send && !is_late;
+}
+
+bool CommandQueue::has_expired(const LOCK_CMD_NODE_S& node, int64_t now_ms) const {
+    return node.state != LOCK_STATE_RESULT && !has_sends_left(node, now_ms) &&
+           now_ms >= node.due_ms + repeat_ms_;
+}
+
 LOCK_CMD_NODE_S CommandQueue::count_send(LOCK_CMD_NODE_S& node, int64_t now_ms) {
     if (renumbers_ && node.send_cnt > 0) node.seqs.push_back(next_seq());
     ++node.send_cnt;
-    node.due_ms = now_ms + REPEAT_MS;
+    node.due_ms = now_ms + repeat_ms_;
     sent_ms_[node.desc.dev_id] = now_ms;
     return node;
 }

@@ -106,9 +106,10 @@ struct LOCK_CMD_NODE_S {
 class CommandQueue final {
 public:
     static constexpr size_t MAX_WAITING = 200;  // of the commands without `priority`
+    static constexpr int64_t REPEAT_MS = 8000;
 
-    // `renumbers`: each repeat has a number of its own.
-    CommandQueue(uint16_t first_seq, bool renumbers);
+    // `renumbers`: each repeat has a number of its own. The 16 s above are twice `repeat_ms`.
+    CommandQueue(uint16_t first_seq, bool renumbers, int64_t repeat_ms = REPEAT_MS);
 
     uint16_t next_seq();  // 1 to RELIABLE_SEQ_MAX, and none that is queued
 
@@ -138,10 +139,13 @@ public:
 private:
     LOCK_CMD_NODE_S make_node(const LOCK_CMD_S& cmd, LOCK_STATE_E state, int64_t now_ms);
     bool is_full() const;
+    bool has_sends_left(const LOCK_CMD_NODE_S& node, int64_t now_ms) const;
+    bool has_expired(const LOCK_CMD_NODE_S& node, int64_t now_ms) const;
     LOCK_CMD_NODE_S count_send(LOCK_CMD_NODE_S& node, int64_t now_ms);
 
     uint16_t seq_;  // the last one given
     const bool renumbers_;
+    const int64_t repeat_ms_;
     uint64_t tickets_ = 0;
     std::list<LOCK_CMD_NODE_S> nodes_;                     // oldest first
     std::map<std::string, int64_t, std::less<>> sent_ms_;  // by device, while it matters

@@ -242,6 +242,28 @@ TEST_F(RadioDevices, SpeakDps) {
     EXPECT_EQ(heard(), hexes({"EF00 01 19 02 02 0001 01010001 00"}));
 }
 
+TEST_F(RadioDevices, ALockTakesItsKeyAndOpensForEachCommand) {
+    radio_.stop();
+    start({.lock_salt = "homesalt"});
+    begin();
+    const std::string lock = join("lock");
+    EXPECT_THAT(ask(lock, 0xEF00,
+                    "11 01 21 A5331EE2CB925F562D7AE2D2DE32D6DB394556E34C84B310A8AEFFA371B6AC68"),
+                testing::SizeIs(1));
+    talk(lock, {{0xEF00,
+                 "11 02 22 F7159C06A5B4D2539D1659FE18F0AE9DB981C8483D1A7D80D66D475BD1DABD06",
+                 {"EF00 01 19 02 22 2995649BBD078166205A3A3CAA13FF68"}}});
+    ASSERT_EQ(radio_.fault(R"({"device":"lock1","drop":1,"drop_answers":1})"), 0);
+    for (const size_t answers : {0, 0, 1})
+        EXPECT_THAT(ask(lock, 0xEF00, "11 03 00 477EF58E0DBA0C26BE6EFA6D904A3AB0"),
+                    testing::SizeIs(answers));
+
+    radio_.stop();
+    start();
+    EXPECT_EQ(radio_.state(lock)->lock.openings, 2);
+    EXPECT_EQ(hex(radio_.state(lock)->lock.key), hex("A1A2A3A4 B1B2B3B4 686F6D6573616C74"));
+}
+
 TEST_F(RadioDevices, FetchAndCompareAnImage) {
     const std::string light = join("light");
     const HEX image = "0210 0216 46000001";

@@ -42,12 +42,22 @@ void load(const cJSON* root, CLOUD_HOME_S& home) {
         home.metas[item->string] = json_text(item);
 }
 
+CLOUD_ANSWER_S on_versions(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S& call) {
+    constexpr int MCU_CHANNEL = 9;
+    const auto device = home.devices.find(json_string(call.body, "subId"));
+    const cJSON* part = nullptr;
+    cJSON_ArrayForEach(part, cJSON_GetObjectItem(call.body, "versions"))
+        if (device != home.devices.end() && json_int(part, "otaChannel") == MCU_CHANNEL)
+            device->second.mcu_version = json_string(part, "softVer");
+    return cloud_says_true(home, gw, call);
+}
+
 constexpr CLOUD_API_S APIS[] = {
     {"rori.device.dynamic.config.get", on_dynamic_config},
     {"rori.device.dynamic.config.ack", cloud_says_true},
     {"rori.device.meta.save", on_meta},
     {"rori.device.dm.wifi.enable", cloud_says_true},
-    {"rori.device.versions.update", cloud_says_true},
+    {"rori.device.versions.update", on_versions},
     {"rori.device.properties.report", cloud_says_true},
     {"rori.device.construction.config.upload", cloud_says_true},
 };

@@ -1,0 +1,94 @@
+// That locks and MCUs hold up nobody, with the real program: a door's report on its way
+// to a phone, and an unlock on its way to the radio, each beside the idle gateway's.
+#include <chrono>
+#include <cstdio>
+#include <fstream>
+
+#include "runtime/uni_codec.h"
+#include "tests/eventually.h"
+#include "tests/home/test_home.h"
+#include "tools/phone/stand_in_phone.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int ROUNDS = 31;
+
+void need(bool done, const char* what) {
+    if (done) return;
+    std::fprintf(stderr, "failed: %s\n", what);
+    std::exit(1);
+}
+
+double median_ms(const std::function<bool()>& round) {
+    std::vector<double> times;
+    for (int i = 0; i < ROUNDS; ++i) {
+        const auto begin = std::chrono::steady_clock::now();
+        need(round(), "a round");
+        times.push_back((std::chrono::steady_clock::now() - begin) / 1.0ms);
+        std::this_thread::sleep_for(150ms);  // the pause behind a frame has ended
+    }
+    std::ranges::sort(times);
+    return times[ROUNDS / 2];
+}
+
+void compare(const char* what, double busy_ms, double idle_ms) {
+    std::printf("%-46s %.3f ms, %.2f times the idle gateway's\n", what, busy_ms, busy_ms / idle_ms);
+}
+
+std::string pair(Home& home, const std::string& kind) {
+    need(home.cloud.permit(60) == 0, "the open network");
+    const std::string id = home.radio.pair(kind);
+    need(home.gateway.wait_log("hb_set " + id), "the bind");
+    if (kind == "lock") need(eventually([&] { return home.radio.state(id)->lock.time; }), "a key");
+    return id;
+}
+
+void measure_unlock(Home& home, const std::string& lock, const std::string& other) {
+    const auto unlock = [&] {
+        while (home.radio.wait_frame(lock, RADIO_DP_CLUSTER, 0)) {}
+        return home.cloud.set(lock, 21, "true") == 0 && home.radio.wait_frame(lock, RADIO_DP_CLUSTER);
+    };
+    const double idle_ms = median_ms(unlock);
+    home.radio.power(other, false);
+    for (uint8_t n = 0; n < 200; ++n) {
+        home.cloud.set(other, 24, json_quoted(uni_base64_encode({&n, 1})));
+        std::this_thread::sleep_for(5ms);
+    }
+    compare("an unlock behind 200 passwords:", median_ms(unlock), idle_ms);
+}
+
+void measure_door(Home& home, const std::string& door, const std::string& lock, const std::string& mcu) {
+    StandInPhone phone(LAN_NAMESPACE);
+    need(phone.connect(GATEWAY_IP, home.cloud.local_key()) == 0 && phone.query(door).word == 0,
+         "the phone");
+    const auto report = [&] { return home.radio.press(door) == 0 && phone.wait_report(door, 1); };
+    const double idle_ms = median_ms(report);
+
+    home.cloud.delay(7000);
+    home.radio.press(lock, 2);
+    compare("a door while a lock's request hangs:", median_ms(report), idle_ms);
+    home.cloud.delay(0);
+
+    std::ofstream("/tmp/image") << std::string(48 * 70, 'x');
+    need(home.gateway.type(mcu + " 1.1.0 /tmp/image"), "the update");
+    compare("a door while an MCU takes firmware:", median_ms(report), idle_ms);
+    need(eventually([&] { return !home.radio.state(mcu)->file.empty(); }), "the image");
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    enter_private_root({argv, argv + argc});
+    Home home;
+    need(open_new_home(home) && home.configure(R"({"log_level":4})") &&
+             home.gateway.start({program("mcu_updater")}) && join_home(home) &&
+             home.gateway.wait_log("rori_zigbee_init_commplete_process finish"),
+         "the home");
+    const std::string door = pair(home, "door"), mcu = pair(home, "mcu");
+    const std::string other = pair(home, "lock"), lock = pair(home, "lock");
+    std::this_thread::sleep_for(10s);  // their interviews end
+    measure_door(home, door, lock, mcu);
+    measure_unlock(home, lock, other);
+}
