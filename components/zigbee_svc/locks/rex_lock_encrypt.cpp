@@ -155,7 +155,7 @@ void rex_gw_lock_cmd_timer_cb() {
 }
 
 void plan_sync() {
-    state().sync.start(int64_t(gw_encrypt_adjust_sync_time(CTX, SYNC_PERIOD_S)) * 1000);
+    state().sync.start(int64_t(rex_gw_encrypt_adjust_sync_time(SYNC_PERIOD_S)) * 1000);
 }
 
 void rex_gw_encrypt_sync_timer_cb() {
@@ -163,7 +163,7 @@ void rex_gw_encrypt_sync_timer_cb() {
         PR_DEBUG("get_gw_nw_status is not wan valid");
         return state().sync.start(SYNC_RETRY_MS);
     }
-    const int ret = encrypt_sync_config(CTX);
+    const int ret = rex_gw_encrypt_sync_config();
     if (ret != 0) PR_ERR("rex_gw_encrypt_sync_config err:%d", ret);
     if (ret == OPRT_ENCRYPT_SYNC_CLOUD) return state().sync.start(SYNC_RETRY_MS);
     plan_sync();
@@ -182,10 +182,10 @@ constinit const LOCK_DIALECT_S REX_DIALECT = {.is_one = is_one,
                                               .step_sends = 3,
                                               .renumbers = true};
 
-int rex_lock_encrypt_init(ENCRYPT_CTX_E ctx) {
+int rex_lock_encrypt_init(ENCRYPT_CTX_E) {
     state().walk.start(WALK_MS);
     plan_sync();
-    const int ret = gw_encrypt_init(ctx);
+    const int ret = rex_gw_encrypt_init();
     if (ret != 0) PR_ERR("rex_gw_encrypt_init err:%d", ret);
     return ret;
 }

@@ -12,5 +12,16 @@
 
 #include "rori_z3/needs.h"
 
+// These are the same for both kinds of locks.
+inline int rex_gw_encrypt_init() {
+    return gw_encrypt_init(ENCRYPT_CTX_REX);
+}
+inline int rex_gw_encrypt_sync_config() {
+    return encrypt_sync_config(ENCRYPT_CTX_REX);
+}
+inline uint32_t rex_gw_encrypt_adjust_sync_time(uint32_t period_s) {
+    return gw_encrypt_adjust_sync_time(ENCRYPT_CTX_REX, period_s);
+}
+
 // Moves the next sync of the passwords, if one is waiting.
 void rex_lock_encrypt_sync_timer_restart(uint32_t delay_s);

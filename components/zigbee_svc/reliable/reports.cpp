@@ -100,6 +100,17 @@ void rori_reliable_dp_rept(const DEV_IF_S& dev, std::span<const uint8_t> payload
 
 // --- what is remembered
 
+DEVICE_PTR device_of(STATE_S& st, std::string_view dev_id) {
+    DEVICE_PTR& device = st.devices[std::string(dev_id)];
+    if (!device) device = std::make_shared<DEVICE_S>();
+    return device;
+}
+
+void record(DEVICE_S& device, const NAME_S& name) {
+    device.recorded.push_back(name);
+    if (device.recorded.size() > REMEMBERED) device.recorded.pop_front();
+}
+
 enum ARRIVAL_E { ATTEMPT, IGNORE, ACKNOWLEDGE };
 
 ARRIVAL_E arrive(DEVICE_S& device, const NAME_S& name, bool has_cloud, std::vector<bool>& arrived) {
@@ -129,8 +140,7 @@ bool end_attempt(DEVICE_S& device, const NAME_S& name, const std::vector<bool>& 
         return false;
     }
     device.tried.erase(tried);
-    device.recorded.push_back(name);
-    if (device.recorded.size() > REMEMBERED) device.recorded.pop_front();
+    record(device, name);
     return true;
 }
 
@@ -160,9 +170,7 @@ int rori_reliable_dp_rept_process(const TY_APS_FRAME_S& frame, const DEV_IF_S& d
     std::vector<bool> arrived;
     STATE_S& st = state();
     std::unique_lock lock(st.mtx);
-    DEVICE_PTR& known = st.devices[dev.id];
-    if (!known) known = std::make_shared<DEVICE_S>();
-    const DEVICE_PTR device = known;
+    const DEVICE_PTR device = device_of(st, dev.id);
     const ARRIVAL_E arrival = arrive(*device, name, has_cloud, arrived);
     lock.unlock();
 
@@ -176,6 +184,15 @@ int rori_reliable_dp_rept_process(const TY_APS_FRAME_S& frame, const DEV_IF_S& d
     });
     if (ret != 0) (void)end_attempt(*device, name, arrived);
     return ret;
+}
+
+int gw_encrypt_rept_check(std::string_view dev_id, uint16_t seq, uint32_t time, REPT_MODE_E mode) {
+    const std::lock_guard lock(state().mtx);
+    const DEVICE_PTR device = device_of(state(), dev_id);
+    const NAME_S name = {seq, time};
+    if (mode == REPT_CHECK) return std::ranges::count(device->recorded, name) ? OPRT_COM_ERROR : 0;
+    record(*device, name);
+    return 0;
 }
 
 int rori_reliable_dp_rept_ack(const DEV_IF_S& dev, std::span<const uint8_t> header) {

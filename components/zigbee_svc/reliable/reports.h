@@ -23,4 +23,8 @@ void rori_reliable_reports_subscribe();
 // reported or acknowledged.
 int rori_reliable_dp_rept_process(const TY_APS_FRAME_S& frame, const DEV_IF_S& dev);
 
+// The device's last ten reports. REPT_CHECK gives -1 for one of them.
+enum REPT_MODE_E { REPT_RECORD = 0, REPT_CHECK = 1 };
+int gw_encrypt_rept_check(std::string_view dev_id, uint16_t seq, uint32_t time, REPT_MODE_E mode);
+
 int rori_reliable_dp_rept_ack(const DEV_IF_S& dev, std::span<const uint8_t> header);  // sends

@@ -11,7 +11,7 @@
 #include "zigbee_svc/locks/password_sync.h"
 #include "zigbee_svc/locks/rori_encrypt.h"
 #include "zigbee_svc/locks/rori_reliable_fingerprint.h"
-#include "zigbee_svc/reliable/rori_reliable.h"
+#include "zigbee_svc/reliable/reports.h"
 
 namespace {
 
@@ -336,6 +336,11 @@ TEST_F(LockReports, ArriveOnceAndAreAlwaysAcknowledged) {
         says(DEV, 0x23, seal(report));
     EXPECT_EQ(opened(), hexes({"23 0006 00 00000000", "23 0007 00 00000000", "23 0008 00 00000000"}));
     EXPECT_THAT(requests(), ElementsAre(HasSubstr(R"("dpId":39,"result":"/w==")")));
+
+    // The last ten are remembered.
+    for (uint16_t seq = 20; seq < 26; ++seq) gw_encrypt_rept_check(DEV, seq, 0, REPT_RECORD);
+    EXPECT_EQ(gw_encrypt_rept_check(DEV, 0, 0, REPT_CHECK), 0);
+    EXPECT_EQ(gw_encrypt_rept_check(DEV, 5, 0x6553F000, REPT_CHECK), -1);
 
     // Any device may send them, and one that is paired anew counts from the start.
     for (int twice = 0; twice < 2; ++twice) {
