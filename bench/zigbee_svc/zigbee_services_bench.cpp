@@ -47,8 +47,10 @@ std::string pair(Home& home, const std::string& kind) {
 
 void measure_unlock(Home& home, const std::string& lock, const std::string& other) {
     const auto unlock = [&] {
-        while (home.radio.wait_frame(lock, RADIO_DP_CLUSTER, 0)) {}
-        return home.cloud.set(lock, 21, "true") == 0 && home.radio.wait_frame(lock, RADIO_DP_CLUSTER);
+        while (home.radio.wait_frame(lock, RADIO_DP_CLUSTER, 0)) {
+        }
+        return home.cloud.set(lock, 21, "true") == 0 &&
+               home.radio.wait_frame(lock, RADIO_DP_CLUSTER);
     };
     const double idle_ms = median_ms(unlock);
     home.radio.power(other, false);
@@ -59,7 +61,8 @@ void measure_unlock(Home& home, const std::string& lock, const std::string& othe
     compare("an unlock behind 200 passwords:", median_ms(unlock), idle_ms);
 }
 
-void measure_door(Home& home, const std::string& door, const std::string& lock, const std::string& mcu) {
+void measure_door(Home& home, const std::string& door, const std::string& lock,
+                  const std::string& mcu) {
     StandInPhone phone(LAN_NAMESPACE);
     need(phone.connect(GATEWAY_IP, home.cloud.local_key()) == 0 && phone.query(door).word == 0,
          "the phone");

@@ -106,7 +106,10 @@ TEST_F(ZigbeeServices, TheCloudKeysALockAndSendsFingerprints) {
     // A finger that is given by a command brings the next look at the list forward.
     ASSERT_NO_FATAL_FAILURE(pair("fingerlock", "0x0f500903"));
     ASSERT_EQ(type("finger fingerlock1").status, 0);
-    const std::string task = uni_base64_encode(uni_ascs_to_hex("0007" "6553F100" "7553F100"));
+    const std::string task =
+        uni_base64_encode(uni_ascs_to_hex("0007"
+                                          "6553F100"
+                                          "7553F100"));
     ASSERT_EQ(cloud_.set("fingerlock1", 44, json_quoted(task)), 0);
     ASSERT_TRUE(eventually([&] { return lock("fingerlock1").fingers.size() == 1; }));
     ASSERT_TRUE(eventually([&] { return lock("fingerlock1").fingers.size() == 2; }));
@@ -115,7 +118,8 @@ TEST_F(ZigbeeServices, TheCloudKeysALockAndSendsFingerprints) {
 
     const RADIO_BYTES file = radio_.state("fingerlock1")->file;
     ASSERT_EQ(file.size(), 200U);
-    expect_unseen({lock("authlock1").key, lock("fingerlock1").key, {file.begin(), file.begin() + 24}});
+    expect_unseen(
+        {lock("authlock1").key, lock("fingerlock1").key, {file.begin(), file.begin() + 24}});
 }
 
 TEST_F(ZigbeeServices, AnMcuTakesLongValuesAndFirmware) {
@@ -135,7 +139,8 @@ TEST_F(ZigbeeServices, AnMcuTakesLongValuesAndFirmware) {
 
     ASSERT_EQ(cloud_.send("gw", 31, R"({"cid":[")" + id + R"("],"dpId":[2,2]})"), 0);
     std::optional<RADIO_FRAME_S> query;
-    while ((query = radio_.wait_frame(id, RADIO_DP_CLUSTER)) && query->command() != 8) {}
+    while ((query = radio_.wait_frame(id, RADIO_DP_CLUSTER)) && query->command() != 8) {
+    }
     ASSERT_TRUE(query);
     EXPECT_EQ(query->payload(), (RADIO_BYTES{0, 0, 2}));
 

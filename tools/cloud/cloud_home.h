@@ -36,7 +36,7 @@ struct CLOUD_DEVICE_S {
     std::map<int, std::string> dps = {};  // last reported value
     int type = 0;                         // of a sub-device, as its gateway numbers them
     bool online = true;                   // of a sub-device, as its gateway has told
-    std::string mcu_version = {};  // the same; empty: it has none, or has not told
+    std::string mcu_version = {};         // the same; empty: it has none, or has not told
 };
 
 // A password or a fingerprint that waits for its lock.

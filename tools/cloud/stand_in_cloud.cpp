@@ -7,8 +7,8 @@
 #include <filesystem>
 #include <fstream>
 
-#include "runtime/uni_codec.h"
 #include "runtime/bytes.h"
+#include "runtime/uni_codec.h"
 #include "storage/store_file.h"
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "svc_rori_cloud/cloud_envelope.h"

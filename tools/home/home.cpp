@@ -127,8 +127,10 @@ bool Home::cloud_on() {
 bool Home::radio_on() {
     const JSON_PTR config = json_parse_whole(cloud_read_file(GATEWAY_CONFIG));
     const cJSON* zigbee = cJSON_GetObjectItem(cJSON_GetObjectItem(config.get(), "rori"), "zigbee");
-    const RADIO_OPTIONS_S options = {
-        .port = RADIO_PORT, .join_gap_ms = RADIO_ROOM_JOIN_GAP_MS, .tell = home_log("radio"), .lock_salt = json_string(zigbee, "lock_salt")};
+    const RADIO_OPTIONS_S options = {.port = RADIO_PORT,
+                                     .join_gap_ms = RADIO_ROOM_JOIN_GAP_MS,
+                                     .tell = home_log("radio"),
+                                     .lock_salt = json_string(zigbee, "lock_salt")};
     return radio.start(RADIO_DIR, options) == 0;
 }
 

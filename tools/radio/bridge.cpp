@@ -39,7 +39,8 @@ void on_set(RADIO_NODE_S& node, RADIO_CHILD_S& child, ByteReader& in) {
 }
 
 void forget(RADIO_NODE_S& node, uint16_t address) {
-    std::erase_if(node.children, [&](const RADIO_CHILD_S& each) { return each.address == address; });
+    std::erase_if(node.children,
+                  [&](const RADIO_CHILD_S& each) { return each.address == address; });
 }
 
 void on_remove(RADIO_NODE_S& node, RADIO_CHILD_S& child, ByteReader&) {

@@ -99,7 +99,8 @@ void send_to_bindings(RADIO_NODE_S& node, RADIO_FRAME_S frame) {
     }
 }
 
-bool fits_type(const RADIO_NODE_S& node, const RADIO_VALUE_S& value, std::span<const uint8_t> bytes) {
+bool fits_type(const RADIO_NODE_S& node, const RADIO_VALUE_S& value,
+               std::span<const uint8_t> bytes) {
     if (value.at.cluster == RADIO_DP_CLUSTER)
         return bytes.size() <= (role_of(node) == &RADIO_MCU ? RADIO_LONG_DP_MAX : RADIO_DP_MAX);
     ByteReader in(bytes);

@@ -59,8 +59,7 @@ RADIO_ZCL_E sealed(RADIO_CALL_S& call) {
     const size_t padding = plain.back();
     if (padding == 0 || padding > AES128_BLOCK || plain.size() < 2 + SUFFIX_BYTES + padding)
         return ok;
-    plain.resize(plain.size() - SUFFIX_BYTES - padding);
-    ByteReader in(plain);
+    ByteReader in(ByteReader(plain).bytes(plain.size() - SUFFIX_BYTES - padding));
     const uint16_t number = in.be16();
     RUN(call.node, number, in);
     return ok;
@@ -125,9 +124,11 @@ void on_base_key(RADIO_NODE_S& node, uint16_t number, ByteReader& in) {
 }
 
 void on_random(RADIO_NODE_S& node, uint16_t number, ByteReader& in) {
-    node.lock.key = ByteWriter().bytes(raw_value(in)).bytes(OWN_RANDOM).text(node.air->lock_salt).take();
+    node.lock.key =
+        ByteWriter().bytes(raw_value(in)).bytes(OWN_RANDOM).text(node.air->lock_salt).take();
     node.lock.dynamic_key.clear();
-    send_sealed(node, RANDOM, ByteWriter().be16(number).u8(DP_RANDOM).u8(0).be16(4).bytes(OWN_RANDOM));
+    send_sealed(node, RANDOM,
+                ByteWriter().be16(number).u8(DP_RANDOM).u8(0).be16(4).bytes(OWN_RANDOM));
     catch_up_later(node);
 }
 
@@ -262,13 +263,19 @@ void on_block(RADIO_NODE_S& node, uint16_t, ByteReader& in) {
 
 constexpr uint16_t DPS = RADIO_DP_CLUSTER;
 constexpr RADIO_CLUSTER_COMMAND_S COMMANDS[] = {
-    {DPS, SET, 0, sealed<on_set>},           {DPS, QUERY, 0, on_query},
-    {DPS, BASE_KEY, 0, sealed<on_base_key>}, {DPS, RANDOM, 0, sealed<on_random>},
+    {DPS, SET, 0, sealed<on_set>},
+    {DPS, QUERY, 0, on_query},
+    {DPS, BASE_KEY, 0, sealed<on_base_key>},
+    {DPS, RANDOM, 0, sealed<on_random>},
     {DPS, DYNAMIC_KEY, 0, sealed<on_dynamic_key>},
-    {DPS, CHALLENGE, 68, on_challenge},      {DPS, PROOF, 5, on_verdict},
-    {DPS, REPORT, 0, sealed<on_reported>},   {DPS, TIME, 0, sealed<on_time>},
-    {DPS, CLOUD, 0, sealed<on_cloud>},       {DPS, REMOTE, 0, sealed<on_remote>},
-    {DPS, FINGER, 0, sealed<on_finger>},     {DPS, BLOCK, 0, sealed<on_block>},
+    {DPS, CHALLENGE, 68, on_challenge},
+    {DPS, PROOF, 5, on_verdict},
+    {DPS, REPORT, 0, sealed<on_reported>},
+    {DPS, TIME, 0, sealed<on_time>},
+    {DPS, CLOUD, 0, sealed<on_cloud>},
+    {DPS, REMOTE, 0, sealed<on_remote>},
+    {DPS, FINGER, 0, sealed<on_finger>},
+    {DPS, BLOCK, 0, sealed<on_block>},
 };
 
 }  // namespace

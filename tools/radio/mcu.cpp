@@ -24,7 +24,8 @@ RADIO_ZCL_E on_query_some(RADIO_CALL_S& call) {
     call.in.skip(2);
     const auto ids = call.in.rest();
     auto values = dp_cluster_values(call.node, call.endpoint);
-    std::erase_if(values, [&](const auto* slot) { return !std::ranges::count(ids, slot->value.at.id); });
+    std::erase_if(values,
+                  [&](const auto* slot) { return !std::ranges::count(ids, slot->value.at.id); });
     dp_cluster_tell(call.node, values);
     return ok;
 }
@@ -32,7 +33,8 @@ RADIO_ZCL_E on_query_some(RADIO_CALL_S& call) {
 // --- firmware
 
 RADIO_ZCL_E on_which_version(RADIO_CALL_S& call) {
-    role_send(call.node, VERSION, ByteWriter().be16(call.in.be16()).u8(call.node.mcu_version).view());
+    role_send(call.node, VERSION,
+              ByteWriter().be16(call.in.be16()).u8(call.node.mcu_version).view());
     return ok;
 }
 
@@ -149,7 +151,8 @@ RADIO_ZCL_E on_part(RADIO_CALL_S& call) {
     }
     node.air->time.cancel(frame.timer);
     send_step(node, RESULT, ByteWriter().u8(0).le16(frame.id).le16(0));
-    radio_zcl_receive(node, {frame.cluster, ByteWriter().bytes(frame.header).bytes(frame.bytes).take()});
+    radio_zcl_receive(node,
+                      {frame.cluster, ByteWriter().bytes(frame.header).bytes(frame.bytes).take()});
     return ok;
 }
 

@@ -132,8 +132,7 @@ void do_pair(StandInRadio& radio, const RADIO_APP_S& app, const WORDS& args, std
         if (!radio.wait_joined(id)) command_fail(id + " is not let in, and keeps looking");
         const auto is_taken = [&] {
             return app.lists(id) && radio.get(id, ZONE_ENROLLED) != RADIO_BYTES{0} &&
-                   radio.state(id)->is_set_up &&
- !lacks_key_or_time(*radio.state(id));
+                   radio.state(id)->is_set_up && !lacks_key_or_time(*radio.state(id));
         };
         waiting = waiting && comes_true(TAKE_MS, is_taken);
         app.name(*radio.state(id));
@@ -192,7 +191,8 @@ void do_fault(StandInRadio& radio, const WORDS& args, std::ostream&) {
     if (ret)
         command_mistake(
             "a fault is an object of lose, spoil, nak, stall, key_status, drop, drop_answers, "
-            "lose_child (numbers), reset, freeze, forget, new_chip, silent, twice (true or false), refuse, device");
+            "lose_child (numbers), reset, freeze, forget, new_chip, silent, twice (true or false), "
+            "refuse, device");
 }
 
 // A row whose one argument is a device, which is shown afterwards.

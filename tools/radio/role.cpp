@@ -32,5 +32,6 @@ void role_send(RADIO_NODE_S& node, uint8_t command, std::span<const uint8_t> pay
 void role_repeat(RADIO_NODE_S& node, RADIO_TIMER& timer, const std::function<bool()>& ask) {
     node.air->time.cancel(timer);
     if (!node.joined || !ask()) return;
-    timer = node.air->time.after(plat_peer_ms(REPEAT_MS), [&node, &timer, ask] { role_repeat(node, timer, ask); });
+    timer = node.air->time.after(plat_peer_ms(REPEAT_MS),
+                                 [&node, &timer, ask] { role_repeat(node, timer, ask); });
 }

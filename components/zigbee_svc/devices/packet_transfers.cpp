@@ -104,7 +104,8 @@ void PacketTransfers::receive(const TY_APS_FRAME_S& frame) {
 void PacketTransfers::tick() {
     const int64_t now_ms = plat_now_ms();
     repeat_requests(now_ms);
-    for (const PACKET_KEY_S& key : silent_since(incoming_, now_ms - plat_peer_ms(INCOMING_SILENCE_MS)))
+    for (const PACKET_KEY_S& key :
+         silent_since(incoming_, now_ms - plat_peer_ms(INCOMING_SILENCE_MS)))
         end_incoming(key);
     for (const PACKET_KEY_S& key : silent_since(outgoing_, now_ms - OUTGOING_SILENCE_MS)) {
         PR_ERR("block request timeout");
@@ -126,7 +127,8 @@ int PacketTransfers::packet_cmd_add(const PACKET_KEY_S& key, PACKET_CMD_E cmd,
         return OPRT_COM_ERROR;
     }
     const auto bytes = payload.view();
-    requests_.push_back({key, cmd, {bytes.begin(), bytes.end()}, 1, plat_now_ms() + plat_peer_ms(REPEAT_MS)});
+    requests_.push_back(
+        {key, cmd, {bytes.begin(), bytes.end()}, 1, plat_now_ms() + plat_peer_ms(REPEAT_MS)});
     packet_frame_send(key, cmd, bytes);
     return 0;
 }

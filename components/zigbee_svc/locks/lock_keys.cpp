@@ -100,7 +100,6 @@ int lock_decrypt(std::span<const uint8_t> sent, const LOCK_KEY& key, std::vector
         PR_ERR("encrypt_decode_data_verify error:%d", ret);
         return ret;
     }
-    padded.resize(padded.size() - padded.back());
-    plain = std::move(padded);
+    plain.assign(padded.begin(), padded.end() - padded.back());
     return 0;
 }

@@ -156,7 +156,9 @@ int on_sub_opt(const void* data) {
 
 // An answer from before a restart must not fit a new command.
 ENCRYPT_CNTL_S::ENCRYPT_CNTL_S(const LOCK_DIALECT_S& speaks)
-    : dialect(speaks), queue(uint16_t(1 + uni_random_range(RELIABLE_SEQ_MAX)), speaks.renumbers, plat_peer_ms(CommandQueue::REPEAT_MS)) {}
+    : dialect(speaks),
+      queue(uint16_t(1 + uni_random_range(RELIABLE_SEQ_MAX)), speaks.renumbers,
+            plat_peer_ms(CommandQueue::REPEAT_MS)) {}
 
 ENCRYPT_DEV_S* ENCRYPT_CNTL_S::find(std::string_view dev_id) {
     const auto found = devices.find(dev_id);

@@ -143,7 +143,8 @@ bool CommandQueue::is_full() const {
 }
 
 bool CommandQueue::has_sends_left(const LOCK_CMD_NODE_S& node, int64_t now_ms) const {
-    const bool is_late = node.desc.ack_type == ACK_HAND_BACK && now_ms - node.given_ms > 2 * repeat_ms_;
+    const bool is_late =
+        node.desc.ack_type == ACK_HAND_BACK && now_ms - node.given_ms > 2 * repeat_ms_;
     return node.state != LOCK_STATE_RESULT && node.send_cnt < node.desc.max_send && !is_late;
 }
 

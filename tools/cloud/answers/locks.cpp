@@ -51,7 +51,8 @@ CLOUD_ANSWER_S on_fingers(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_C
         if (!is_of(home, gw, item)) continue;
         cJSON* json = add_item(list.get(), item, "sn");
         cJSON_AddStringToObject(json, "effectiveTime", std::to_string(call.now_s).c_str());
-        cJSON_AddStringToObject(json, "invalidTime", std::to_string(call.now_s + FINGER_VALID_S).c_str());
+        cJSON_AddStringToObject(json, "invalidTime",
+                                std::to_string(call.now_s + FINGER_VALID_S).c_str());
     }
     return cloud_result(list);
 }
@@ -71,12 +72,14 @@ CLOUD_ANSWER_S on_auth_key(CLOUD_HOME_S&, CLOUD_GATEWAY_S&, const CLOUD_CALL_S& 
         cloud_sha256("auth key of " + json_string(call.body, "uuid")).substr(0, AES128_BLOCK);
     const auto value = uni_ascs_to_hex(json_string(call.body, "encryptedAuthKey"));
     const std::string signature = cloud_hmac(key, text_of(value));
-    if (text_of(uni_ascs_to_hex(json_string(call.body, "hmac"))) != signature.substr(0, AES128_BLOCK))
+    if (text_of(uni_ascs_to_hex(json_string(call.body, "hmac"))) !=
+        signature.substr(0, AES128_BLOCK))
         return cloud_failure("PARAM_INVALID");
 
     std::array<uint8_t, 2 * AES128_BLOCK> secret, sealed;
     uni_random_bytes(secret);
-    (void)aes128_ecb_encode_raw(secret, sealed, bytes_of(key).first<AES128_BLOCK>());  // whole blocks
+    (void)aes128_ecb_encode_raw(secret, sealed,
+                                bytes_of(key).first<AES128_BLOCK>());  // whole blocks
     const JSON_PTR json(cJSON_CreateObject());
     const auto add = [&](const char* name, std::string_view bytes) {
         cJSON_AddStringToObject(json.get(), name, cloud_hex(bytes).c_str());
@@ -104,8 +107,9 @@ void load(const cJSON* root, CLOUD_HOME_S& home) {
     for (const auto& [name, items] : LISTS) {
         const cJSON* json = nullptr;
         cJSON_ArrayForEach(json, cJSON_GetObjectItem(root, name))
-            (home.*items).push_back(
-                {json_string(json, "mac"), json_int(json, "number"), json_string(json, "result")});
+            (home.*items)
+                .push_back({json_string(json, "mac"), json_int(json, "number"),
+                            json_string(json, "result")});
     }
 }
 

@@ -2,12 +2,12 @@
 #include "components/zigbee_svc/services/service_world.h"
 #include "gw_cntl/gw_event.h"
 #include "runtime/json_ptr.h"
+#include "svc_gw_base/ncp_version.h"
 #include "zigbee_svc/devices/zigbee_data_query.h"
 #include "zigbee_svc/master_only/rori_engr_zig_api.h"
 #include "zigbee_svc/needs.h"
 #include "zigbee_svc/rori_z3_lua_mgr.h"
 #include "zigbee_svc/rori_zigbee_api.h"
-#include "svc_gw_base/ncp_version.h"
 #include "zigbee_svc/zigbee_mgr.h"
 
 namespace {
@@ -36,7 +36,8 @@ TEST_F(Application, StartsAnRcpAndHearsOfJoining) {
 
 TEST_F(Application, SendsFramesAndSeesReports) {
     EXPECT_EQ(rori_zigbee_send_data({.dev_id = "a00100000000000x"}), -2);
-    EXPECT_EQ(rori_zigbee_send_data({.dev_id = DEV, .cluster_id = 6, .disable_ack = 1, .msg = {1}}), 0);
+    EXPECT_EQ(rori_zigbee_send_data({.dev_id = DEV, .cluster_id = 6, .disable_ack = 1, .msg = {1}}),
+              0);
     EXPECT_EQ(rori_zigbee_send_data({.group_id = 7, .cmd_type = 1, .frame_type = 1}), 0);
     const FRAMES all = frames();
     ASSERT_EQ(all.size(), 2U);
@@ -44,7 +45,8 @@ TEST_F(Application, SendsFramesAndSeesReports) {
     EXPECT_TRUE(all[1].groupId == 7 && all[1].cmdType == 2 && all[1].sendMode == Z3_SEND_GROUP);
 
     add(DEV, MCU);
-    rori_zigbee_lc_cbs_register({.dev_dp_raw_report_cb = [](TEXT, uint8_t, auto data) { note(hex(data)); }});
+    rori_zigbee_lc_cbs_register(
+        {.dev_dp_raw_report_cb = [](TEXT, uint8_t, auto data) { note(hex(data)); }});
     says(DEV, 0x02, bin("0001 01 01 0001 01 06 00 0001 AB"));
     EXPECT_THAT(calls(), ElementsAre("AB"));
 }
@@ -71,7 +73,8 @@ TEST_F(Application, DrivesItsOwnDevices) {
     EXPECT_EQ(world_.stored["uz3-devices"], std::string("[\"a001000000000001\"]\0", 21));
     says(DEV, 1, {}, 6);
     EXPECT_EQ(rori_z3_user_dev_leave(DEV), 0);
-    EXPECT_THAT(calls(), ElementsAre("0A030006", "0A030006", "a00100000000000101", "left a001000000000001"));
+    EXPECT_THAT(calls(),
+                ElementsAre("0A030006", "0A030006", "a00100000000000101", "left a001000000000001"));
     EXPECT_TRUE(rori_z3_user_dev_db_is_empty());
 
     EXPECT_EQ(rori_z3_user_dev_add(DEV) + rori_z3_user_dev_db_clear(), 0);
@@ -95,9 +98,10 @@ TEST_F(Application, AListThatCannotBeReadIsNotEmpty) {
 TEST_F(Application, AnEngineIsAskedOnceItsTableIsWhole) {
     const auto hook = [](const char* name) { return [name](auto&&...) { return note(name), 0; }; };
     const auto is_fast = [](TEXT id, bool& fast) { return fast = id == OTHER, 0; };
-    Z3_LUA_OPERATURE_S hooks = {hook("index"), hook("eps"),  hook("ep"),   is_fast,       hook("hb"),
-                                hook("reg"),   hook("bind"), hook("del"),  hook("down"),  hook("report"),
-                                hook("write"), hook("read"), hook("cfg"),  hook("reset"), {}};
+    Z3_LUA_OPERATURE_S hooks = {
+        hook("index"), hook("eps"),  hook("ep"),  is_fast,       hook("hb"),
+        hook("reg"),   hook("bind"), hook("del"), hook("down"),  hook("report"),
+        hook("write"), hook("read"), hook("cfg"), hook("reset"), {}};
     uint8_t endpoint = 0;
     EXPECT_EQ(rori_z3_set_lua_operature(hooks), -2);
     EXPECT_EQ(rori_z3_lua_get_hb_ep(DEV, endpoint) + rori_z3_lua_dev_config(DEV), -2);

@@ -11,7 +11,11 @@ LOCK_CMD_S password(const char* lock, uint8_t value) {
     return {.dev_id = lock, .data = {value}, .dpid = 24, .max_send = 3, .ack_type = ACK_TO_CLOUD};
 }
 LOCK_CMD_S unlock(const char* lock, uint8_t value) {
-    return {.dev_id = lock, .data = {value}, .dpid = 21, .priority = true, .max_send = 2,
+    return {.dev_id = lock,
+            .data = {value},
+            .dpid = 21,
+            .priority = true,
+            .max_send = 2,
             .ack_type = ACK_HAND_BACK};
 }
 LOCK_CMD_S status(uint8_t value) {
@@ -32,7 +36,8 @@ protected:
             while (const auto node = queue_.take_due(now_s_ * 1000)) note(*node);
     }
     void note(const LOCK_CMD_NODE_S& node) {
-        sent_ += node.desc.dev_id + std::to_string(node.desc.data[0]) + '@' + std::to_string(now_s_) + ' ';
+        sent_ += node.desc.dev_id + std::to_string(node.desc.data[0]) + '@' +
+                 std::to_string(now_s_) + ' ';
         seqs_.push_back(node.seq());
     }
 
@@ -52,10 +57,14 @@ TEST_P(Queue, RepeatsSpacesAndReplaces) {
     } cases[] = {
         {"repeats", {password("a", 1)}, 0, "a1@0 a1@9 a1@18 "},
         {"a duplicate", {password("a", 1), password("a", 1)}, 0, "a1@0 a1@9 a1@18 "},
-        {"spacing", {password("a", 1), password("a", 2), password("b", 1)}, 0,
+        {"spacing",
+         {password("a", 1), password("a", 2), password("b", 1)},
+         0,
          "a1@0 b1@0 a2@3 a1@9 b1@9 a2@12 a1@18 b1@18 a2@21 "},
         {"an unlock first", {password("a", 1), unlock("a", 9)}, 0, "a9@0 a1@3 a9@9 a1@12 a1@21 "},
-        {"the newer unlock", {unlock("a", 1), unlock("b", 1), unlock("a", 0)}, 0,
+        {"the newer unlock",
+         {unlock("a", 1), unlock("b", 1), unlock("a", 0)},
+         0,
          "a1@0 b1@0 a0@0 b1@9 a0@9 "},
         {"an unlock is never late", {unlock("a", 1)}, 17, "a1@0 "},
         {"the newest status", {status(1), status(0), status(1)}, 0, "a1@0 "},
@@ -77,7 +86,8 @@ TEST_P(Queue, AnyNumberOfTheCommandAnswersItButOnlyFromItsDevice) {
     add(password("a", 1));
     EXPECT_FALSE(queue_.find("a", 1));  // not sent yet
     walk_until(33);
-    EXPECT_EQ(seqs_, (GetParam() ? std::vector<uint16_t>{1, 2, 3} : std::vector<uint16_t>{1, 1, 1}));
+    EXPECT_EQ(seqs_,
+              (GetParam() ? std::vector<uint16_t>{1, 2, 3} : std::vector<uint16_t>{1, 1, 1}));
     EXPECT_FALSE(queue_.find("b", 1));
     ASSERT_TRUE(queue_.find("a", 1));
 
@@ -107,7 +117,8 @@ TEST_P(Queue, AFullQueueTakesAnUnlock) {
 
 TEST_P(Queue, NumbersWrapAroundThoseThatAreQueued) {
     add(password("a", 1));
-    while (queue_.next_seq() != 65000) {}
+    while (queue_.next_seq() != 65000) {
+    }
     EXPECT_EQ(queue_.next_seq(), 2);
 }
 

@@ -107,10 +107,16 @@ using Thermostat = Services;
 TEST_F(Thermostat, SpeaksItsCompactFrames) {
     add(DEV, 0x0600);
     TY_APS_FRAME_S to = {.eui64 = *z3_eui64_parse(DEV)};
-    const DP_OBJ_CMD_S objects = {DP_CMD_MQ, DTT_SCT_UNC, DEV, "",
+    const DP_OBJ_CMD_S objects = {
+        DP_CMD_MQ,
+        DTT_SCT_UNC,
+        DEV,
+        "",
         {dp_make(2, PROP_VALUE, -10), dp_make(24, PROP_VALUE, 1), dp_make(1, PROP_BOOL, 1)}};
     DP_RAW_CMD_S raw = {DP_CMD_MQ, DTT_SCT_UNC, DEV, 24, "", BYTES(6, 9)};
-    EXPECT_EQ(temp_ctrl_dp_to_zcl(0, {.obj = &objects}, to) + temp_ctrl_dp_to_zcl(0, {.raw = &raw}, to), 0);
+    EXPECT_EQ(
+        temp_ctrl_dp_to_zcl(0, {.obj = &objects}, to) + temp_ctrl_dp_to_zcl(0, {.raw = &raw}, to),
+        0);
     raw.data.pop_back();
     EXPECT_EQ(temp_ctrl_dp_to_zcl(0, {.raw = &raw}, to), -1);
     EXPECT_EQ(temp_ctrl_send_default(to), 0);
@@ -142,14 +148,16 @@ TEST_F(Infrared, LearnedCodesAreReported) {
 
 TEST_F(Infrared, ARefusedCapabilityHoldsUpNoOther) {
     world().cloud_up = 0;
-    for (const uint8_t version : BYTES{5, 5, 6}) EXPECT_EQ(rori_svc_ir_attribute_report(2, version, DEV), 0);
+    for (const uint8_t version : BYTES{5, 5, 6})
+        EXPECT_EQ(rori_svc_ir_attribute_report(2, version, DEV), 0);
     EXPECT_EQ(rori_svc_ir_attribute_report(5, 1, DEV), -2);
     pass_s(3);
     world().cloud_up = 1;
     world_.answers["batch.save"] = "fail";
     pass_s(1);
-    const std::string fifth = R"(batch.save{"devId":"a001000000000001","value":"{\"ir_device_issue_type\":)"
-                              R"(\"rori_fastlz\",\"ir_device_issue_version\":\"5\"}"})";
+    const std::string fifth =
+        R"(batch.save{"devId":"a001000000000001","value":"{\"ir_device_issue_type\":)"
+        R"(\"rori_fastlz\",\"ir_device_issue_version\":\"5\"}"})";
     EXPECT_THAT(requests(), ElementsAre(fifth));
     world_.answers.clear();
     pass_s(59);
@@ -173,8 +181,14 @@ TEST_F(Weather, RequestsAreReadWholeOrNotAtAll) {
         {"11 00 01 12 03 13 01", 0, {"w.temp", "w.date.3", "w.currdate"}},
         {"11 01 13 00" + city, 0, {"c.city"}, true},
         {"11 00 11" + city, 0, {"w.tlow", "c.city"}},
-        {"11 00 12 08", -1}, {"11 00 12", -1}, {"11 00 13", -1}, {"11 00 63 2E", -1},
-        {"11 00 14", -1}, {"10 00 01", -1}, {"11", -1}, {"11 02 01", -3},
+        {"11 00 12 08", -1},
+        {"11 00 12", -1},
+        {"11 00 13", -1},
+        {"11 00 63 2E", -1},
+        {"11 00 14", -1},
+        {"10 00 01", -1},
+        {"11", -1},
+        {"11 02 01", -3},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.payload);
@@ -194,12 +208,15 @@ TEST_F(Weather, RepliesFitTheirFrames) {
     };
     EXPECT_EQ(reply({{"w.temp", true, 3, number(21), {number(22), number(23), number(-1)}}}),
               hexes({"61 11 00 12 03 13 01 01 0015 0016 0017 FFFF"}));
-    EXPECT_EQ(reply({{"w.windDir", true, 0, text("SW")}, {"w.windSpeed", true, 0, text("3.5")},
-                     {"w.conditionNum", true, 0, text("120")}, {"w.uvi", true, 0, text("1")}}),
+    EXPECT_EQ(reply({{"w.windDir", true, 0, text("SW")},
+                     {"w.windSpeed", true, 0, text("3.5")},
+                     {"w.conditionNum", true, 0, text("120")},
+                     {"w.uvi", true, 0, text("1")}}),
               hexes({"61 11 00 12 00 13 01 03 78 05 FF 06 0023 07 0A"}));
     EXPECT_THAT(reply({{"w.unknown", true}}), IsEmpty());
-    EXPECT_THAT(reply({{"w.temp", false, 7}, {"w.aqi", false, 7}, {"w.o3", false, 7}, {"w.co", false, 7}}),
-                ElementsAre(SizeIs(2 * (1 + 6 + 3 * 17)), testing::StartsWith("611100120713000EFFFF")));
+    EXPECT_THAT(
+        reply({{"w.temp", false, 7}, {"w.aqi", false, 7}, {"w.o3", false, 7}, {"w.co", false, 7}}),
+        ElementsAre(SizeIs(2 * (1 + 6 + 3 * 17)), testing::StartsWith("611100120713000EFFFF")));
     EXPECT_EQ(reply({{"c.city", true, 0, text("Ulm")}, {"c.area", true, 0, number(1)}}, true),
               hexes({"61 11 00" + hex(bytes_of("c.cityUlm"))}));
 }

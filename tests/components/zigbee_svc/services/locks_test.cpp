@@ -71,9 +71,11 @@ protected:
 
 TEST_F(Locks, TheExchangeAndAnUnlockToTheByte) {
     bind(LOCK);
-    EXPECT_EQ(sent(), hexes({"21 A5331EE2CB925F562D7AE2D2DE32D6DB394556E34C84B310A8AEFFA371B6AC68"}));
+    EXPECT_EQ(sent(),
+              hexes({"21 A5331EE2CB925F562D7AE2D2DE32D6DB394556E34C84B310A8AEFFA371B6AC68"}));
     says(DEV, 0x21, seal("0001", ID_KEY));
-    EXPECT_EQ(sent(), hexes({"22 F7159C06A5B4D2539D1659FE18F0AE9DB981C8483D1A7D80D66D475BD1DABD06"}));
+    EXPECT_EQ(sent(),
+              hexes({"22 F7159C06A5B4D2539D1659FE18F0AE9DB981C8483D1A7D80D66D475BD1DABD06"}));
     world_.on_send = [](const TY_Z3_MSG_S&) { EXPECT_EQ(stored_key(), KEY); };
     says(DEV, 0x22, bin("2995649BBD078166205A3A3CAA13FF68"));
     EXPECT_EQ(opened(), hexes({"20 0003 57 00 0010 84FB19B357F3AE9312DC579C2F83F73B"}));
@@ -115,7 +117,8 @@ TEST_F(Locks, TheExchangeSurvivesLossesDoublesAndAFailingStore) {
 
 TEST_F(Locks, WithoutSaltsOnlyStoredKeysWork) {
     start_with(LOCK);
-    lock_salts_load(JSON_PTR(cJSON_Parse(R"({"lock_salt":"homesalt","lock_dynamic_salt":"01xx"})")).get());
+    lock_salts_load(
+        JSON_PTR(cJSON_Parse(R"({"lock_salt":"homesalt","lock_dynamic_salt":"01xx"})")).get());
     EXPECT_EQ(gw_encrypt_dev_add(ENCRYPT_CTX_RORI, *rori_iot_get_dev_if(DEV)), -1);
     EXPECT_EQ(rex_gw_encrypt_dev_add(ENCRYPT_CTX_REX, OTHER), -1);
     unlock();
@@ -174,9 +177,9 @@ TEST_F(Locks, EachDataPointHasItsWayDown) {
         uint8_t dpid, cmd;
         size_t at_once, in_all;
     } cases[] = {
-        {LOCK, 1, 0, 1, 1},        {LOCK, 40, 0, 1, 2},       {LOCK, 28, 0, 0, 3},
-        {LOCK, 95, 4, 0, 2},       {LOCK, 8, 0, 1, 1},        {LOCK + 4, 8, 4, 1, 1},
-        {LOCK + 4, 21, 0, 1, 1},   {FINGER_LOCK, 2, 0, 0, 3}, {FINGER_LOCK, 8, 4, 1, 1},
+        {LOCK, 1, 0, 1, 1},         {LOCK, 40, 0, 1, 2},       {LOCK, 28, 0, 0, 3},
+        {LOCK, 95, 4, 0, 2},        {LOCK, 8, 0, 1, 1},        {LOCK + 4, 8, 4, 1, 1},
+        {LOCK + 4, 21, 0, 1, 1},    {FINGER_LOCK, 2, 0, 0, 3}, {FINGER_LOCK, 8, 4, 1, 1},
         {FINGER_LOCK, 24, 0, 1, 1}, {MCU, 21, 0, 1, 1},
     };
     const TY_APS_FRAME_S to = {.eui64 = *z3_eui64_parse(DEV)};
@@ -187,7 +190,8 @@ TEST_F(Locks, EachDataPointHasItsWayDown) {
         EXPECT_THAT(all, SizeIs(c.at_once));
         pass_s(45);
         std::ranges::copy(sent(), std::back_inserter(all));
-        EXPECT_THAT(all, testing::AllOf(SizeIs(c.in_all), testing::Each(StartsWith(hex(c.cmd, 1)))));
+        EXPECT_THAT(all,
+                    testing::AllOf(SizeIs(c.in_all), testing::Each(StartsWith(hex(c.cmd, 1)))));
     }
     EXPECT_EQ(rori_reliable_dp_data_down(LOCK, BYTES(120, 1), to), 0);
     EXPECT_EQ(rori_reliable_dp_data_down(LOCK, BYTES(121, 1), to), -2);
@@ -201,14 +205,15 @@ std::string item(const std::string& operate, const std::string& result, const ch
 
 TEST_F(Locks, ListedPasswordsArriveAndAreAcknowledged) {
     start_with(LOCK);
-    world_.answers["confirm.list"] =
-        '[' + item("24", "AQID") + ',' + item("\"25\"", "AQID") + ',' + item("280", "AQID") + ',' +
-        item("25", "?") + ',' + item("26", uni_base64_encode(BYTES(117))) + ',' +
-        item("27", uni_base64_encode(BYTES(116)), OTHER) + ']';
+    world_.answers["confirm.list"] = '[' + item("24", "AQID") + ',' + item("\"25\"", "AQID") + ',' +
+                                     item("280", "AQID") + ',' + item("25", "?") + ',' +
+                                     item("26", uni_base64_encode(BYTES(117))) + ',' +
+                                     item("27", uni_base64_encode(BYTES(116)), OTHER) + ']';
     EXPECT_EQ(encrypt_sync_config(ENCRYPT_CTX_RORI), -9);
     EXPECT_THAT(requests(), ElementsAre("confirm.list"));
     pass_s(3);
-    EXPECT_EQ(opened(), hexes({"00 0001 18 00 0003 010203", "00 0002 1B 00 0074" + hex(BYTES(116))}));
+    EXPECT_EQ(opened(),
+              hexes({"00 0001 18 00 0003 010203", "00 0002 1B 00 0074" + hex(BYTES(116))}));
 
     world_.answers["temppwd.ack"] = "fail";
     for (int twice = 0; twice < 2; ++twice) says(DEV, 0x01, seal("0001 18 00 0002 0102"));
@@ -302,8 +307,9 @@ TEST_F(Locks, TheCloudIsAskedOnceAndItsLateAnswerDropped) {
     gw_encrypt_dev_add_bare(ENCRYPT_CTX_RORI, DEV);
     release.set_value();
     settle();
-    EXPECT_THAT(requests(), ElementsAre(StartsWith("config.get"),
-                                        R"(remotepwd.create{"mac":"a001000000000002","meshId":"gw01"})"));
+    EXPECT_THAT(requests(),
+                ElementsAre(StartsWith("config.get"),
+                            R"(remotepwd.create{"mac":"a001000000000002","meshId":"gw01"})"));
     EXPECT_EQ(opened(), hexes({"44 0009 00 00"}));
     EXPECT_EQ(dispatch(DEV, 0x44, bin("0009")), -4);
 }
@@ -334,7 +340,8 @@ TEST_F(LockReports, ArriveOnceAndAreAlwaysAcknowledged) {
     for (const char* report : {"0006 00 00000000 63 00 0001 00", "0007 00 00000000 03 04 0001 09",
                                "0008 00 00000000 27 00 0001 FF", "0009 00 00000000 01 01 0002 00"})
         says(DEV, 0x23, seal(report));
-    EXPECT_EQ(opened(), hexes({"23 0006 00 00000000", "23 0007 00 00000000", "23 0008 00 00000000"}));
+    EXPECT_EQ(opened(),
+              hexes({"23 0006 00 00000000", "23 0007 00 00000000", "23 0008 00 00000000"}));
     EXPECT_THAT(requests(), ElementsAre(HasSubstr(R"("dpId":39,"result":"/w==")")));
 
     // The last ten are remembered.
@@ -376,7 +383,8 @@ protected:
         world_.answers["distributed.get"] = '"' + std::string(254, '1') + "fe\"";
     }
     int give(uint16_t finger, const std::string& until = "00000002") {
-        return rori_reliable_finger_task_add(DEV, bin("2C 00 000A" + hex(finger, 2) + "00000001" + until));
+        return rori_reliable_finger_task_add(
+            DEV, bin("2C 00 000A" + hex(finger, 2) + "00000001" + until));
     }
 };
 
@@ -384,7 +392,8 @@ TEST_F(Fingers, AreServedWithinTheirEdges) {
     ASSERT_EQ(give(7, "00000001") + give(7), 0);
     pass_s(5);
     EXPECT_THAT(requests(), ElementsAre(R"(distributed.get{"mac":"a001000000000001","sn":7})"));
-    EXPECT_EQ(opened(), hexes({"50 0001 00 A1A2A3A4 0007 00000001 00000002 0080 0000096D 00003169"}));
+    EXPECT_EQ(opened(),
+              hexes({"50 0001 00 A1A2A3A4 0007 00000001 00000002 0080 0000096D 00003169"}));
     const struct {
         const char *from, *request, *answer;
     } cases[] = {
@@ -402,21 +411,22 @@ TEST_F(Fingers, AreServedWithinTheirEdges) {
     };
     for (const auto& c : cases) {
         says(c.from, 0x51, seal(std::string("0009") + c.request));
-        EXPECT_EQ(opened(), c.answer ? hexes({std::string("52 0009") + c.answer}) : TEXTS()) << c.request;
+        EXPECT_EQ(opened(), c.answer ? hexes({std::string("52 0009") + c.answer}) : TEXTS())
+            << c.request;
     }
 
     // The result ends it; then comes the list, whose sound items run newest first.
     says(DEV, 0x53, seal("000A 0000"));
     const auto listed = [](const char* sn, const char* from, const char* mac = DEV) {
-        return std::string(R"({"mac":")") + mac + R"(","sn":)" + sn + R"(,"effectiveTime":")" + from +
-               R"(","invalidTime":"9"})";
+        return std::string(R"({"mac":")") + mac + R"(","sn":)" + sn + R"(,"effectiveTime":")" +
+               from + R"(","invalidTime":"9"})";
     };
     world_.answers["distributed.list"] = '[' + listed("1", "5") + ',' + listed("2", "") + ',' +
-                                         listed("70000", "5") + ',' + listed("3", "5", "a001") + ',' +
-                                         listed("4", "5") + ']';
+                                         listed("70000", "5") + ',' + listed("3", "5", "a001") +
+                                         ',' + listed("4", "5") + ']';
     pass_s(30 + 60 + 5 + 45 + 30);
-    EXPECT_THAT(requests(), ElementsAre(R"(distributed.list{"devId":"gw01"})", HasSubstr(R"("sn":4)"),
-                                        HasSubstr(R"("sn":1)")));
+    EXPECT_THAT(requests(), ElementsAre(R"(distributed.list{"devId":"gw01"})",
+                                        HasSubstr(R"("sn":4)"), HasSubstr(R"("sn":1)")));
     EXPECT_THAT(sent(), SizeIs(2));
 }
 
@@ -425,7 +435,8 @@ TEST_F(Fingers, UnsoundFilesAndTooManyTasksAreRefused) {
     EXPECT_EQ(give(51), -1);
     EXPECT_EQ(give(50), 0);
     EXPECT_EQ(give(1, "000000"), -2);
-    for (const std::string& file : {std::string(255, '1'), std::string(255, '1') + 'x', std::string(131072, '1')}) {
+    for (const std::string& file :
+         {std::string(255, '1'), std::string(255, '1') + 'x', std::string(131072, '1')}) {
         world_.answers["distributed.get"] = '"' + file + '"';
         pass_s(15);
         EXPECT_THAT(requests(), SizeIs(1));
@@ -465,7 +476,8 @@ TEST_F(RexLocks, TheExchangeAndAnUnlockToTheByte) {
     EXPECT_EQ(body(upper_id), hexes({"11 05 56 00 10 10 0001 6553F100" + hex(BASE_KEY)})[0]);
     pass_s(9);
     EXPECT_THAT(body(upper_id), StartsWith("1105560010100002"));
-    EXPECT_EQ(tells("11 05", seal("56 00 00 10 0001 00000000", upper_id)), 0);  // the earlier number
+    EXPECT_EQ(tells("11 05", seal("56 00 00 10 0001 00000000", upper_id)),
+              0);  // the earlier number
     pass_s(3);
     EXPECT_EQ(body(BASE_KEY), hexes({"11 01 55 00 04 10 0003 6553F100 A1A2A3A4"})[0]);
     EXPECT_EQ(tells("11 02", seal("55 00 04 10 0003 00000000 B1B2B3B4", BASE_KEY)), 0);
@@ -479,7 +491,8 @@ TEST_F(RexLocks, TheExchangeAndAnUnlockToTheByte) {
     EXPECT_EQ(frame.cmdType, Z3_CMD_ZDO);
 
     // Through the decoder.
-    says(DEV, 0, bin("00 11 04 10" + hex(seal("15 00 01 10 0004 00000000 01"))), 0x0FA0, Z3_CMD_ZDO);
+    says(DEV, 0, bin("00 11 04 10" + hex(seal("15 00 01 10 0004 00000000 01"))), 0x0FA0,
+         Z3_CMD_ZDO);
     EXPECT_THAT(reports(), ElementsAre(R"({"21":true})"));
     pass_s(10);
     EXPECT_THAT(sent(), IsEmpty());

@@ -72,7 +72,11 @@ TEST_F(Packets, FailOnceWhateverEndsThem) {
         {"silence", [&] { gets(PACKET_CMD_NOTIFY_RSP, accepted), wait_s(180); }, 1},
         {"beyond the end", [&] { gets(PACKET_CMD_BLOCK_REQ, "0700 78000000 3A"); }, 2},
         {"a bad result", [&] { gets(PACKET_CMD_RESULT, "01 0700 0000"); }, 2},
-        {"cancelled", [&] { transfers_.cancel({{1}, 7}); }, 1},
+        {"cancelled",
+         [&] {
+             transfers_.cancel({{1}, 7});
+         },
+         1},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -146,7 +150,9 @@ TEST_F(Packets, TheirThreadTakesFilesAndKeepsTheTime) {
     ASSERT_EQ(rori_z3_packet_init(), 0);
     const TY_APS_FRAME_S to = {.eui64 = *z3_eui64_parse(DEV)};
     const std::string path = dir_.path() + "/codes";
-    const auto fails = [&] { return clock_pass_until([&] { return calls() == TEXTS{"-1"}; }, 1000); };
+    const auto fails = [&] {
+        return clock_pass_until([&] { return calls() == TEXTS{"-1"}; }, 1000);
+    };
     EXPECT_EQ(rori_svc_packet_send(to, {.data = BYTES(2049)}, nullptr, {}), -1);
     EXPECT_EQ(rori_svc_packet_send(to, {.data = BYTES(1)}, nullptr, note_progress), -2);
     ASSERT_EQ(rori_svc_packet_send(to, {.path = path}, nullptr, note_progress), 0);

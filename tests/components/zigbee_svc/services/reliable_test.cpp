@@ -143,7 +143,8 @@ TEST_F(Bridge, AnnouncesOnlySoundChildren) {
         {"01 1A2B", "12345678", 0},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(dispatch(DEV, 0x31, bin(std::string("0001") + c.head + hex(bytes_of(c.pid)))), c.ret);
+        EXPECT_EQ(dispatch(DEV, 0x31, bin(std::string("0001") + c.head + hex(bytes_of(c.pid)))),
+                  c.ret);
     EXPECT_THAT(calls(), ElementsAre("bind " + child_ + " 12345678"));
     says(DEV, 0x36, bin("0002 01 0009 01 01 0001 01"));  // of one that was never announced
     EXPECT_EQ(sent(), hexes({"30 0001 01 0009"}));
@@ -157,8 +158,8 @@ TEST_F(Bridge, CarriesTheFramesOfItsChildren) {
     EXPECT_EQ(rori_reliable_trd_dp_down(child_, BYTES(118)), -2);
     EXPECT_EQ(rori_reliable_trd_dev_query(child_ + '0'), -2);
     EXPECT_EQ(rori_reliable_trd_dev_match("a001000000000009-v-0001", 0), -1);
-    EXPECT_EQ(sent(), hexes({"32 0001 01 1A2B 01", "32 0002 01 1A2B 00", "35 0003 01 1A2B 0101000101",
-                             "39 0004 01 1A2B", "33 0005 01 1A2B"}));
+    EXPECT_EQ(sent(), hexes({"32 0001 01 1A2B 01", "32 0002 01 1A2B 00",
+                             "35 0003 01 1A2B 0101000101", "39 0004 01 1A2B", "33 0005 01 1A2B"}));
     says(DEV, 0x36, bin("0002 01 1A2B 01 01 0001 01"));
     EXPECT_THAT(reports(), ElementsAre(R"({"1":true})"));
 }

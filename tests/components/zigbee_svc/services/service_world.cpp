@@ -117,7 +117,8 @@ Services::Services() {
     EXPECT_EQ(rori_subdev_zigbee_type_reg(zigbee_cbs()), 0);
     uni_set_time_zone_seconds(3600);
     lock_salts_load(JSON_PTR(cJSON_Parse(R"({"lock_salt":"homesalt","rex_lock_salt":"homesalt",
-                                             "lock_dynamic_salt":"0102"})")).get());
+                                             "lock_dynamic_salt":"0102"})"))
+                        .get());
     rori_encrypt_subscribe();
     rori_reliable_reports_subscribe();
     rori_z3_set_started(1);
@@ -176,7 +177,8 @@ FRAMES Services::frames() {
 }
 TEXTS Services::sent() {
     TEXTS texts;
-    for (const TY_APS_FRAME_S& frame : frames()) texts.push_back(hex(frame.cmdId, 1) + hex(frame.data));
+    for (const TY_APS_FRAME_S& frame : frames())
+        texts.push_back(hex(frame.cmdId, 1) + hex(frame.data));
     return texts;
 }
 TEXTS Services::messages() {

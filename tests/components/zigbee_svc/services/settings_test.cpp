@@ -23,7 +23,8 @@ TEST_F(Settings, EverySleepersTimeOutIsKeptAndApplied) {
 
     for (int twice = 0; twice < 2; ++twice) EXPECT_EQ(rori_z3_dev_info_sto_set(DEV, 60, true), 0);
     EXPECT_THAT(calls(), ElementsAre("heartbeat 60"));
-    EXPECT_THAT(record("zig_ifo_sto_file", DEV), testing::MatchesRegex("0100000061303031.{64}3C000000"));
+    EXPECT_THAT(record("zig_ifo_sto_file", DEV),
+                testing::MatchesRegex("0100000061303031.{64}3C000000"));
     uint32_t timeout_s = 0;
     EXPECT_EQ(rori_z3_dev_info_sto_get(DEV, timeout_s), 0);
     EXPECT_EQ(timeout_s, 60U);
@@ -31,7 +32,8 @@ TEST_F(Settings, EverySleepersTimeOutIsKeptAndApplied) {
 }
 
 TEST_F(Settings, ATimeOutCountsAlsoWithoutRoomForIt) {
-    for (int n = 0; n < 200; ++n) ASSERT_EQ(rori_z3_dev_info_sto_set(std::to_string(n), 60, true), 0);
+    for (int n = 0; n < 200; ++n)
+        ASSERT_EQ(rori_z3_dev_info_sto_set(std::to_string(n), 60, true), 0);
     calls();
     EXPECT_NE(rori_z3_dev_info_sto_set(DEV, 90, true), 0);
     EXPECT_THAT(calls(), ElementsAre("heartbeat 90"));
@@ -64,8 +66,9 @@ TEST_F(Settings, TheSceneIntervalIsSetByTheCloudAndToldToIt) {
         gw_event_publish(GW_EVT_NET_STAT, &connected);
         settle();
     }
-    EXPECT_THAT(requests(), ElementsAre(R"(setting.report{"ruleIntervalTimeInfo":"{\"availableValues\":)"
-                                        R"([-1,50,100,150,200],\"currentValue\":150}"})"));
+    EXPECT_THAT(requests(),
+                ElementsAre(R"(setting.report{"ruleIntervalTimeInfo":"{\"availableValues\":)"
+                            R"([-1,50,100,150,200],\"currentValue\":150}"})"));
     EXPECT_EQ(rori_zigbee_smb_set_del(), 0);
     EXPECT_EQ(rori_zigbee_smb_get_sce_interval(), -1);
     EXPECT_EQ(record("zig_smb_set_file", "zig_smb_param"), "");
@@ -73,7 +76,9 @@ TEST_F(Settings, TheSceneIntervalIsSetByTheCloudAndToldToIt) {
 
 TEST_F(Settings, OnlyAPowerThatIsTakenIsKept) {
     EXPECT_EQ(rori_z3_force_tx_power_set(5), -1);
-    ASSERT_EQ(rcd_db_create("zb_force_param", 1024) + rcd_entry_kv_write("zb_force_param", "zb_tx_power", "\xF6"), 0);
+    ASSERT_EQ(rcd_db_create("zb_force_param", 1024) +
+                  rcd_entry_kv_write("zb_force_param", "zb_tx_power", "\xF6"),
+              0);
     ASSERT_EQ(rori_z3_force_param_init(), 0);
     for (const int refused : {21, -71, 256 + 5}) EXPECT_EQ(rori_z3_force_tx_power_set(refused), -1);
     EXPECT_EQ(rori_z3_force_tx_power_get(), -10);
@@ -99,7 +104,8 @@ TEST_F(Settings, ForcedParametersAreCheckedAndSent) {
     EXPECT_EQ(rori_z3_force_nwk_fc_set(0x01020304), 0);
     EXPECT_EQ(rori_z3_force_nwk_seq_set(7), 0);
     EXPECT_EQ(rori_z3_force_nwk_param_apply(), 0);
-    EXPECT_THAT(messages(), testing::UnorderedElementsAreArray(
+    EXPECT_THAT(messages(),
+                testing::UnorderedElementsAreArray(
                     hexes({"2012 03", "2020" + key, "2021 04030201", "2022 07000000", "202F"})));
 
     EXPECT_EQ(rori_z3_force_channel_set(26, 0), -1);
