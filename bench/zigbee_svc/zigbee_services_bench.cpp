@@ -45,27 +45,30 @@ std::string pair(Home& home, const std::string& kind) {
     return id;
 }
 
-void measure_unlock(Home& home, const std::string& lock, const std::string& other) {
-    const auto unlock = [&] {
-        while (home.radio.wait_frame(lock, RADIO_DP_CLUSTER, 0)) {
-        }
-        return home.cloud.set(lock, 21, "true") == 0 &&
-               home.radio.wait_frame(lock, RADIO_DP_CLUSTER);
+// The stand-in's way to the broker takes most of the time, so a phone's is measured too.
+void measure_unlock(Home& home, StandInPhone& phone, const std::string& lock,
+                    const std::string& other) {
+    const auto unlock_ms = [&](bool by_phone) {
+        return median_ms([&] {
+            while (home.radio.wait_frame(lock, RADIO_DP_CLUSTER, 0)) {
+            }
+            const bool is_sent = by_phone ? phone.set(lock, 21, "true").word == 0
+                                          : home.cloud.set(lock, 21, "true") == 0;
+            return is_sent && home.radio.wait_frame(lock, RADIO_DP_CLUSTER);
+        });
     };
-    const double idle_ms = median_ms(unlock);
+    const double cloud_ms = unlock_ms(false), phone_ms = unlock_ms(true);
     home.radio.power(other, false);
     for (uint8_t n = 0; n < 200; ++n) {
         home.cloud.set(other, 24, json_quoted(uni_base64_encode({&n, 1})));
         std::this_thread::sleep_for(5ms);
     }
-    compare("an unlock behind 200 passwords:", median_ms(unlock), idle_ms);
+    compare("the cloud's unlock behind 200 passwords:", unlock_ms(false), cloud_ms);
+    compare("a phone's:", unlock_ms(true), phone_ms);
 }
 
-void measure_door(Home& home, const std::string& door, const std::string& lock,
+void measure_door(Home& home, StandInPhone& phone, const std::string& door, const std::string& lock,
                   const std::string& mcu) {
-    StandInPhone phone(LAN_NAMESPACE);
-    need(phone.connect(GATEWAY_IP, home.cloud.local_key()) == 0 && phone.query(door).word == 0,
-         "the phone");
     const auto report = [&] { return home.radio.press(door) == 0 && phone.wait_report(door, 1); };
     const double idle_ms = median_ms(report);
 
@@ -92,6 +95,9 @@ int main(int argc, char** argv) {
     const std::string door = pair(home, "door"), mcu = pair(home, "mcu");
     const std::string other = pair(home, "lock"), lock = pair(home, "lock");
     std::this_thread::sleep_for(10s);  // their interviews end
-    measure_door(home, door, lock, mcu);
-    measure_unlock(home, lock, other);
+    StandInPhone phone(LAN_NAMESPACE);
+    need(phone.connect(GATEWAY_IP, home.cloud.local_key()) == 0 && phone.query(door).word == 0,
+         "the phone");
+    measure_door(home, phone, door, lock, mcu);
+    measure_unlock(home, phone, lock, other);
 }
