@@ -38,6 +38,7 @@ STATE_S& state() {
 
 struct DATAGRAM_S {
     uint32_t ip = 0;
+    uint16_t port = 0;
     std::string bytes;
 };
 
@@ -45,8 +46,7 @@ bool receive(const SharedSocket& from, DATAGRAM_S& out) {
     const SOCKET_PTR socket = from.get();
     if (!socket) return false;
     std::array<uint8_t, DATAGRAM_MAX> buffer;
-    uint16_t port = 0;
-    const int size = tal_net_recvfrom(*socket, buffer, out.ip, port);
+    const int size = tal_net_recvfrom(*socket, buffer, out.ip, out.port);
     if (size < 0 && !tal_net_would_block(*socket))
         PR_ERR("rori_hal_net_recv udp search, errno:%d errno:%d", size, tal_net_get_errno());
     if (size > 0) out.bytes = text_of(std::span(buffer).first(size_t(size)));
@@ -66,6 +66,7 @@ void read_confirm(int) {
     LAN_CLUSTER_NODE_S node;
     if (!receive(state().confirms, got) || lan_decrpt_frame_key2(got.bytes, text) != OPRT_OK)
         return;
+    PR_TRACE("master_confirm_recv ip[%x] port[%d]", got.ip, got.port);
     if (lan_cluster_master_confirm_msg_json2st(text, node) == OPRT_OK)
         hand_on(std::move(node), got.ip, __on_master_confirm_msg);
     else

@@ -115,6 +115,7 @@ void __cluster_node_info_change_cb(std::span<const std::string> ids) {
     const auto callbacks = st.list_cbs;
     lock.unlock();
     PR_DEBUG("__cluster_node_info_change_cb num = %d ", int(ids.size()));
+    PR_DEBUG("new udp node list  num %u", unsigned(ids.size()));
     PR_INFO("udp node list:%s", uni_join(ids, ' ').c_str());
     for (const auto& tell : callbacks) tell(ids);
 }

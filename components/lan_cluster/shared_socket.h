@@ -2,6 +2,8 @@
 // the descriptor keeps it open, so its number can't be given to another meanwhile.
 #pragma once
 
+#include <unistd.h>
+
 #include <memory>
 #include <mutex>
 
@@ -13,7 +15,7 @@ using SOCKET_PTR = std::shared_ptr<const int>;
 inline SOCKET_PTR socket_own(int fd) {
     if (fd < 0) return nullptr;
     return {new int(fd), [](const int* own) {
-                (void)tal_net_close(*own);  // it is gone either way
+                ::close(*own);  // tal_net_close would end it in order, where a reset is meant
                 delete own;
             }};
 }

@@ -122,4 +122,21 @@ TEST_F(Cluster, CarriesATopicPastAMasterThatIsSwitchedOff) {
     EXPECT_FALSE(gateway(0).logged("heard without-it"));
 }
 
+TEST_F(Cluster, TheOneGatewayKeepsRadioAndPhoneOnTheBridgeAndForgetsTheOthersWhenItLeaves) {
+    ASSERT_TRUE(open(CLOCK_FAST, {}, HOME_BRIDGED) && start() && join());
+    const std::string own = cloud_.device_id();
+    EXPECT_EQ(type("pair light").status, 0);
+    EXPECT_EQ(type("phone set light1 1 true").status, 0);
+
+    const auto other = start_gateways(home_, 1, program("fast_master"));
+    ASSERT_EQ(other.size(), 1u);
+    const std::string learnt = "dev " + home_.device_id(*other[0]) + " home st  unknow -->> SAME";
+    ASSERT_TRUE(gateway_.wait_log(learnt));
+    ASSERT_EQ(type("remove " + own).status, 0);
+    ASSERT_TRUE(gateway_.wait_end() && gateway_.restart());
+    ASSERT_EQ(cloud_.bind(GATEWAY_UUID, HOME_WAIT_MS), 0);
+    EXPECT_TRUE(gateway_.wait_log(learnt));
+    EXPECT_TRUE(gateway_.logged("no node saved"));
+}
+
 }  // namespace

@@ -2,8 +2,9 @@
 // lie in the encrypted store, so that a master finds them without the cloud. Their
 // protocol versions are kept in memory only.
 //
-// Call from any thread. A change goes to the record store under this module's
-// lock, which keeps the order; that store writes to flash later, by itself.
+// Call from any thread. A change goes to the record store, and its failure to the
+// log, under this module's lock, which keeps the order. That store writes to flash
+// later, by itself.
 #pragma once
 
 #include <span>

@@ -17,6 +17,7 @@ bool has_to_report(const CLUSTER_S& c) {
 
 // It refuses nobody.
 void __try_load_lan_cluster_local_key(CLUSTER_S& c) {
+    if (c.members.list.empty()) PR_DEBUG("no node doing");
     std::vector<LAN_CLUSTER_NODE_KEY_S> acks;
     for (const std::string& id : c.members.list)
         if (std::string key = c.world.stored_key(id); !key.empty())

@@ -13,7 +13,6 @@
 #include "runtime/steps.h"
 #include "runtime/uni_text.h"
 #include "smart_frame/dp_model.h"
-#include "smart_frame/dp_sync.h"
 
 namespace {
 
@@ -69,7 +68,7 @@ bool look_up(DEV_CNTL_S& dev, const std::string& cid, std::span<const uint8_t> d
 // With the "cid" as it was asked for, which the gateway's own values would lack.
 std::string answer(const std::string& cid, std::span<const uint8_t> dpids) {
     const std::shared_ptr<DEV_CNTL_S> dev = get_dev_cntl(cid);
-    const std::string packed = dev && look_up(*dev, cid, dpids) ? sf_pack_local_obj_data(*dev) : "";
+    const std::string packed = dev && look_up(*dev, cid, dpids) ? lan_dp_report_fwd(*dev) : "";
     const JSON_PTR values(cJSON_Parse(packed.c_str()));
     const std::string dps = json_text(cJSON_GetObjectItem(values.get(), "dps"));
     return R"({"dps":)" + (dps.empty() ? "{}" : dps) + R"(,"cid":)" + json_quoted(cid) + '}';

@@ -6,8 +6,10 @@
 
 #include <cstdint>
 #include <span>
+#include <string>
 #include <string_view>
 
+#include "smart_frame/dp_sync.h"
 #include "smart_frame/gw_dp_sync.h"
 
 int lan_dev_dp_report_mod_init();
@@ -19,3 +21,8 @@ int lan_dev_dp_query(std::string_view gw_id, std::string_view dev_id,
 // Gets {"dps":{...},"cid":...} with all known values, or with none when none of
 // those asked for is known. At any time.
 void lan_dp_report_set_rsp_cb(GW_DP_SYNC_ANSWER_CB tell);
+
+// A device's known values as a message; empty when none is known.
+inline std::string lan_dp_report_fwd(DEV_CNTL_S& dev) {
+    return sf_pack_local_obj_data(dev);
+}

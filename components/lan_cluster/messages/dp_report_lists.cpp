@@ -124,7 +124,14 @@ void scan() {
 
 void lan_dp_report_need_sync(const std::string& id) {
     LAN_DP_SYNC_NODE_S* node = find(id);
-    if (!node || lan_cluster_role().status != LAN_CLS_ST_MASTER) return;
+    if (const LAN_CLS_ST_E status = lan_cluster_role().status; status != LAN_CLS_ST_MASTER) {
+        PR_DEBUG("lan st:%d", status);
+        return;
+    }
+    if (!node) {
+        PR_DEBUG("%s oimt", uni_printable(id).c_str());
+        return;
+    }
     PR_DEBUG("%s need sync, st:%d ", id.c_str(), node->state);
     if (node->state == LAN_DP_SYNC_ST_STOP) return;
     node->state = LAN_DP_SYNC_ST_NEED;
@@ -157,7 +164,7 @@ void on_chunk_done(int result, const std::string& id, const std::string&, const 
 int on_request(const std::string& id, const std::string&) {
     PR_DEBUG("lan dp report sync:%s", id.c_str());
     return lan_dev_module_post([id] {
-        state().nodes.try_emplace(id);
+        if (state().nodes.try_emplace(id).second) PR_DEBUG("%s set sync", id.c_str());
         lan_dp_report_need_sync(id);
     });
 }

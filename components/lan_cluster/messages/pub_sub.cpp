@@ -97,6 +97,7 @@ std::string subscribe_text(const LAN_PUB_SUB_SUB_SVC_S& subscription) {
 }
 
 void check_subscriptions() {
+    PR_TRACE("try to check sub topic");
     if (const LAN_CLS_ST_E status = lan_cluster_role().status; status != LAN_CLS_ST_NODE) {
         PR_DEBUG("cur st is:%d. not check", status);
         return;
@@ -139,6 +140,7 @@ void activate(int64_t delay_ms) {
     std::unique_lock lock(st.mtx);
     st.checks.reset();
     lock.unlock();
+    PR_DEBUG("start timer to check sub topic. cur undo_num:%d", int(undone().size()));
     st.check_timer.start(delay_ms);
 }
 

@@ -107,7 +107,10 @@ int lan_pub_sub_mq_topic_publish(const LAN_PUB_SUB_TOPIC_S<SENT>& topic, const S
         return ret;
     }
     const int ret = lan_pub_sub_mq_publish(topic.service, content);
-    if (ret != OPRT_OK) PR_ERR("lan_pub_sub_mq_publish ret:%d ", ret);
+    if (ret == OPRT_OK)
+        PR_TRACE("topic publish:[%s]", content.c_str());
+    else
+        PR_ERR("lan_pub_sub_mq_publish ret:%d ", ret);
     return ret;
 }
 

@@ -54,11 +54,14 @@ void add_subscriber(const std::string& name, const std::optional<std::string>& p
     LAN_PUB_SUB_CENTER_S& st = state();
     std::unique_lock lock(st.mtx);
     LAN_PUB_SUB_CENTER_TOPIC_S& topic = st.topics[name];
-    topic.subscribers[id] = param;
-    if (!param || param->find(NEEDS_DEV_LIST) == std::string::npos) return;
-    if (!topic.dev_list.insert(id).second) return;
-    topic.needs_sync = true;
+    const bool is_new = topic.subscribers.insert_or_assign(id, param).second;
+    const bool needs_list = param && param->find(NEEDS_DEV_LIST) != std::string::npos;
+    const bool list_has_grown = needs_list && topic.dev_list.insert(id).second;
+    topic.needs_sync |= list_has_grown;
     lock.unlock();
+    if (!is_new) PR_DEBUG(" sub before, update sub param");
+    if (needs_list) PR_DEBUG("need_dev_list in sub param");
+    if (!list_has_grown) return;
     PR_DEBUG("topic %s need_sync", uni_printable(name).c_str());
     st.dev_list_timer.start(DEV_LIST_DELAY_MS);
 }

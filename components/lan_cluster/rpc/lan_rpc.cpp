@@ -10,7 +10,6 @@
 #include "lan/lan_wake.h"
 #include "lan/rori_svc_lan.h"
 #include "lan_cluster/cluster_runner.h"
-#include "lan_cluster/cluster_thread.h"
 #include "lan_cluster/shared_socket.h"
 #include "runtime/bytes.h"
 #include "runtime/event_bus.h"
