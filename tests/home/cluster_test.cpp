@@ -132,8 +132,8 @@ TEST_F(Cluster, TheOneGatewayKeepsRadioAndPhoneOnTheBridgeAndForgetsTheOthersWhe
     ASSERT_EQ(other.size(), 1u);
     const std::string learnt = "dev " + home_.device_id(*other[0]) + " home st  unknow -->> SAME";
     ASSERT_TRUE(gateway_.wait_log(learnt));
-    ASSERT_EQ(type("remove " + own).status, 0);
-    ASSERT_TRUE(gateway_.wait_end() && gateway_.restart());
+    ASSERT_EQ(cloud_.send(own, 11, "{}"), 0);  // the phone removes it
+    ASSERT_TRUE(gateway_.wait_end() && cloud_.remove(own) == 0 && gateway_.restart());
     ASSERT_EQ(cloud_.bind(GATEWAY_UUID, HOME_WAIT_MS), 0);
     EXPECT_TRUE(gateway_.wait_log(learnt));
     EXPECT_TRUE(gateway_.logged("no node saved"));

@@ -71,7 +71,9 @@ int receive(const LAN_SIMPLE_MQ_RECV_DESC_S& service, const JSON_RPC_S& request,
         return ret;
     }
     if (!is_new) {
-        PR_INFO(at_node ? "msg from master already handled. seq_cur[%d] " : "msg from normal node already handled. seq_cur[%d] ", seq);
+        PR_INFO(at_node ? "msg from master already handled. seq_cur[%d] "
+                        : "msg from normal node already handled. seq_cur[%d] ",
+                seq);
         return OPRT_OK;
     }
     refresh(from.id);

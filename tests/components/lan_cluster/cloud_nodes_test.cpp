@@ -42,7 +42,8 @@ TEST_F(CloudNodes, AReportsAnswerGivesAcksAndKeys) {
         std::vector<LAN_CLUSTER_NODE_KEY_S> acks;
         EXPECT_EQ(http_gw_lan_node_report(std::vector<std::string>{"a", "q\"t"}, acks), c.ret);
         std::string told;
-        for (const auto& ack : acks) told += ack.id + (ack.allowed ? '+' : '-') + ack.local_key + ' ';
+        for (const auto& ack : acks)
+            told += ack.id + (ack.allowed ? '+' : '-') + ack.local_key + ' ';
         EXPECT_EQ(told, c.acks);
         EXPECT_EQ(stored("cls_lck_key_a"), with_nul(R"({"a":"aaaaaaaaaaaaaaaa"})"));
     }
@@ -61,7 +62,8 @@ TEST_F(CloudNodes, HomesAreAskedFiftyAtATimeUpToAFailure) {
     EXPECT_THAT(answer.same, ElementsAre("0", "1"));
     EXPECT_THAT(answer.others, ElementsAre("2", "50"));
     ASSERT_EQ(requests.size(), 3u);
-    EXPECT_THAT(requests[1], testing::StartsWith(R"(rori.device.lan.node.sync 2.0 {"devIds":["50",)"));
+    EXPECT_THAT(requests[1],
+                testing::StartsWith(R"(rori.device.lan.node.sync 2.0 {"devIds":["50",)"));
     EXPECT_THAT(requests[1], testing::EndsWith(R"("99"]})"));
 
     std::string key;

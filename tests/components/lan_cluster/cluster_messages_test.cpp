@@ -36,8 +36,9 @@ protected:
     void SetUp() override {
         clock_stop();
         WithStores::SetUp();
-        for (const auto init : {lan_pub_sub_mq_center_init, lan_pub_sub_mq_init, lan_dp_report_cntl_base_init,
-                                lan_dp_report_cntl_master_init, lan_dev_dp_report_mod_init})
+        for (const auto init :
+             {lan_pub_sub_mq_center_init, lan_pub_sub_mq_init, lan_dp_report_cntl_base_init,
+              lan_dp_report_cntl_master_init, lan_dev_dp_report_mod_init})
             ASSERT_EQ(init(), 0);
     }
 
@@ -84,7 +85,8 @@ protected:
         on_thread();
     }
 
-    void subscribe(bool ignore_own, std::optional<std::string> param = {}, LAN_PUB_SUB_FILTER_CB filter = {}) {
+    void subscribe(bool ignore_own, std::optional<std::string> param = {},
+                   LAN_PUB_SUB_FILTER_CB filter = {}) {
         const auto hear = [this](const std::string& content) {
             heard_.push_back(content);
             return 0;
@@ -109,12 +111,14 @@ TEST_F(Messages, TheMasterPushesToThoseThatTheFilterLetsThrough) {
     EXPECT_EQ(receive("LAN_SUBSCRIBE", "b", R"({"topic":"T", "param":"all"})"), 0);
 
     EXPECT_EQ(lan_pub_sub_mq_publish(topic_, R"({"door":1})"), 0);
-    EXPECT_THAT(sent("LAN_PUSH"), ElementsAre(R"(b {"topic":"T","content":{"door":1},"src_id":"gw5"})"));
+    EXPECT_THAT(sent("LAN_PUSH"),
+                ElementsAre(R"(b {"topic":"T","content":{"door":1},"src_id":"gw5"})"));
     EXPECT_THAT(heard_, IsEmpty());
 
     member("b", LAN_NODE_ST_FORBIDDEN);
     EXPECT_EQ(receive("LAN_PUBLISH", "c", R"({"topic":"T","content":{ "lamp": 1 }})"), 0);
-    EXPECT_THAT(sent("LAN_PUSH"), ElementsAre(R"(a {"topic":"T","content":{"lamp":1},"src_id":"c"})"));
+    EXPECT_THAT(sent("LAN_PUSH"),
+                ElementsAre(R"(a {"topic":"T","content":{"lamp":1},"src_id":"c"})"));
     EXPECT_THAT(heard_, ElementsAre(R"({"lamp":1})"));
 
     EXPECT_EQ(receive("LAN_PUBLISH", "c", R"({"topic":"U","content":{}})"), -6);
@@ -138,8 +142,10 @@ TEST_F(Messages, ATopicTellsItsGatewaysAndTheBestOfThem) {
     EXPECT_EQ(sent("LAN_PUSH", 10).size(), 3u);
     member("a-panel", LAN_NODE_ST_LEAVE);
     sent("LAN_PUSH", 10);
-    EXPECT_THAT(heard_, ElementsAre(R"({"meta":{"topic_dev_list":"a-panel,gw5,z","topic_owner":"a-panel"}})",
-                                    R"({"meta":{"topic_dev_list":"gw5,z","topic_owner":"z"}})"));
+    EXPECT_THAT(
+        heard_,
+        ElementsAre(R"({"meta":{"topic_dev_list":"a-panel,gw5,z","topic_owner":"a-panel"}})",
+                    R"({"meta":{"topic_dev_list":"gw5,z","topic_owner":"z"}})"));
 }
 
 TEST_F(Messages, ANodeSubscribesUntilItsMasterHasTheLatestParam) {
@@ -167,14 +173,18 @@ TEST_F(Messages, AListGoesInChunksUntilAllHaveArrived) {
     constexpr char CHUNKS[] = "LAN_SYNC_DP_RPT";
     become(LAN_CLS_ST_MASTER);
     receive("LAN_SYNC_DP_RPT_REQ", "n", "{}");
-    ASSERT_THAT(sent(CHUNKS, 1), ElementsAre(testing::MatchesRegex(
-                                     R"(n \{"sync_seq":[0-9]+, "total":0,  "start":0,  "num":0, "id_list": ""\})")));
+    ASSERT_THAT(sent(CHUNKS, 1),
+                ElementsAre(testing::MatchesRegex(
+                    R"(n \{"sync_seq":[0-9]+, "total":0,  "start":0,  "num":0, "id_list": ""\})")));
     const SENT_S of_empty_list = last_[0];
 
-    for (int i = 0; i < 80; i++) ASSERT_EQ(lan_dp_report_add_subdev("n", std::to_string(i % 40)), 0);
+    for (int i = 0; i < 80; i++)
+        ASSERT_EQ(lan_dp_report_add_subdev("n", std::to_string(i % 40)), 0);
     const TEXTS chunks = sent(CHUNKS, 1);
     ASSERT_EQ(chunks.size(), 3u);
-    EXPECT_THAT(chunks[2], testing::EndsWith(R"("total":40,  "start":32,  "num":8, "id_list": "32,33,34,35,36,37,38,39"})"));
+    EXPECT_THAT(chunks[2],
+                testing::EndsWith(
+                    R"("total":40,  "start":32,  "num":8, "id_list": "32,33,34,35,36,37,38,39"})"));
     finish(of_empty_list);
     finish(last_[0]);
     finish(last_[1]);
@@ -225,7 +235,8 @@ TEST_F(Messages, AQueryBringsTheValuesOfADeviceOrAGatewayToTheSync) {
                                   {"id":2,"mode":"rw","property":{"type":"bool"}}])";
     std::shared_ptr<DEV_CNTL_S> own;
     std::shared_ptr<DEV_CNTL_S> lamp;
-    ASSERT_EQ(gw_create_dev_cntl(OWN_ID, SCHEMA, own) | gw_create_dev_cntl("lamp", SCHEMA, lamp), 0);
+    ASSERT_EQ(gw_create_dev_cntl(OWN_ID, SCHEMA, own) | gw_create_dev_cntl("lamp", SCHEMA, lamp),
+              0);
     own->find(1)->pv_stat = lamp->find(1)->pv_stat = PV_CONFIRMED;
     (void)gw_cntl_update([&](GW_CNTL_S& gw) { return gw.dev_cntl = own, 0; });
     (void)gw_cntl_set_subdev_adapter_cb([lamp](auto id) { return id == "lamp" ? lamp : nullptr; });
@@ -240,15 +251,19 @@ TEST_F(Messages, AQueryBringsTheValuesOfADeviceOrAGatewayToTheSync) {
     EXPECT_EQ(lan_dev_dp_query("n", "lamp", {}), -2);
     for (const std::string id : {"lamp", OWN_ID}) {
         ASSERT_EQ(lan_dev_dp_query("n", id, both), 0);
-        ASSERT_THAT(sent("LAN_DP_REPORT_REQ"), ElementsAre(R"(n {"cid":")" + id + R"(", "dps":[1,2]})"));
+        ASSERT_THAT(sent("LAN_DP_REPORT_REQ"),
+                    ElementsAre(R"(n {"cid":")" + id + R"(", "dps":[1,2]})"));
         ASSERT_EQ(receive("LAN_DP_REPORT_REQ", "m", last_[0].text), 0);
         ASSERT_EQ(sent("LAN_DP_REPORT_RSP").size(), 1u);
         ASSERT_EQ(receive("LAN_DP_REPORT_RSP", "n", last_[0].text), 0);
     }
-    EXPECT_THAT(heard_, ElementsAre(R"({"dps":{"1":false},"cid":"lamp"})", R"({"dps":{"1":false},"cid":"gw5"})"));
+    EXPECT_THAT(heard_, ElementsAre(R"({"dps":{"1":false},"cid":"lamp"})",
+                                    R"({"dps":{"1":false},"cid":"gw5"})"));
 
     for (const char* dps : {"[0]", "[257]", R"([1,"2"])", "1"})
-        EXPECT_EQ(receive("LAN_DP_REPORT_REQ", "m", std::string(R"({"cid":"lamp","dps":)") + dps + '}'), -9);
+        EXPECT_EQ(
+            receive("LAN_DP_REPORT_REQ", "m", std::string(R"({"cid":"lamp","dps":)") + dps + '}'),
+            -9);
     receive("LAN_DP_REPORT_REQ", "m", R"({"cid":"lamp","dps":[2,9]})");
     EXPECT_THAT(sent("LAN_DP_REPORT_RSP"), ElementsAre(R"( {"dps":{},"cid":"lamp"})"));
 }

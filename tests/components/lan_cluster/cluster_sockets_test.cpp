@@ -83,15 +83,18 @@ struct HOST_S {
     }
     void announce(const std::string& id) const {
         std::string frame;
-        (void)gw_ty_lan_frame_pack_ka(lan_cluster_ka_json_print({{id, 0, 0, 5035}, 0, 3}, "3.5"), frame);
+        (void)gw_ty_lan_frame_pack_ka(lan_cluster_ka_json_print({{id, 0, 0, 5035}, 0, 3}, "3.5"),
+                                      frame);
         send(frame, 6667);
     }
-    void frame(const std::string& key, uint8_t command, uint16_t sequence, const std::string& text) const {
+    void frame(const std::string& key, uint8_t command, uint16_t sequence,
+               const std::string& text) const {
         std::string payload;
         (void)lan_ecb_encrypt(key, text, payload);
         send(rpc_frame_write({sequence, command, payload}, key), LAN_RPC_PORT);
     }
-    void message(const std::string& key, const std::string& service, int seq, const std::string& text) const {
+    void message(const std::string& key, const std::string& service, int seq,
+                 const std::string& text) const {
         frame(key, RPC_CMD_REQUEST, 0,
               R"({"json_rpc":"2.0","id":1,"method":")" + service + R"(","params":{"param":)" +
                   json_quoted(text) + R"(,"seq":)" + std::to_string(seq) + "}}");
@@ -132,7 +135,8 @@ protected:
         stranger_ = {STRANGER_IP};
         test_link_ip = GATEWAY_IP;
         test_link_set(true);
-        const char* homes = R"([{"id":"gw1","st":1,"cap":1,"seq":0},{"id":"gw9","st":1,"cap":1,"seq":0}])";
+        const char* homes =
+            R"([{"id":"gw1","st":1,"cap":1,"seq":0},{"id":"gw9","st":1,"cap":1,"seq":0}])";
         ASSERT_EQ(gw_kv_db_sec_write("dev_cls_info", homes), 0);
     }
 
@@ -170,7 +174,8 @@ protected:
             if (ready()) return true;
             clock_pass(1000);
             peer_->announce("gw1");
-            return !eventually([] { return cluster_view()->nodes.find("gw1")->heard_ms == plat_now_ms(); });
+            return !eventually(
+                [] { return cluster_view()->nodes.find("gw1")->heard_ms == plat_now_ms(); });
         });
     }
 
@@ -244,8 +249,10 @@ TEST_F(Sockets, RequestsAreAnsweredAndTextsFillADatagramAtMost) {
         {R"({"json_rpc":"2.0","id":3,"method":"none"})", R"("code":-32601)"},
         {R"({"json_rpc":"2.0","id":3})", R"("code":-32600)"},
         {"{", R"("code":-32700)"},
-        {R"({"json_rpc":"2.0","id":3,"method":"IN","params":{"param":1,"seq":1}})", R"({"param":-9})"},
-        {R"({"json_rpc":"2.0","id":3,"method":"LAN_PUBLISH","params":{"param":"","seq":1}})", R"({"param":0})"},
+        {R"({"json_rpc":"2.0","id":3,"method":"IN","params":{"param":1,"seq":1}})",
+         R"({"param":-9})"},
+        {R"({"json_rpc":"2.0","id":3,"method":"LAN_PUBLISH","params":{"param":"","seq":1}})",
+         R"({"param":0})"},
     };
     for (const auto& [request, reply] : cases) {
         peer_->frame(OWN_KEY, RPC_CMD_REQUEST, 9, request);
@@ -340,12 +347,14 @@ TEST_F(Sockets, CallbacksMaySendAndPublishWhileTheRoleChanges) {
     };
     ASSERT_EQ(lan_simple_mq_add_send_service({"COUNTED", LAN_MQ_MASTER, {}, done}, counted), 0);
     ASSERT_EQ(lan_pub_sub_mq_add_publish_service("T", topic), 0);
-    ASSERT_EQ(lan_pub_sub_mq_add_subscribe_service({"T", [](auto&) { return send_both("first"); }}), 0);
+    ASSERT_EQ(lan_pub_sub_mq_add_subscribe_service({"T", [](auto&) { return send_both("first"); }}),
+              0);
     ASSERT_EQ(lan_cluster_state_cb_reg([](auto, auto&) { send_both("first"); }), 0);
 
     std::jthread pusher([&](const std::stop_token& stop) {
         for (int seq = 1; !stop.stop_requested(); seq++) {
-            peer_->message(OWN_KEY, "LAN_PUSH", seq, R"({"topic":"T","content":{},"src_id":"gw9"})");
+            peer_->message(OWN_KEY, "LAN_PUSH", seq,
+                           R"({"topic":"T","content":{},"src_id":"gw9"})");
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
     });

@@ -37,7 +37,9 @@ int role_changes(const SimulatedLan& lan) {
 
 class Gateways : public testing::Test {
 protected:
-    void SetUp() override { ASSERT_EQ(tal_log_create_manage_and_init(LOG_LEVEL_ERR, 1024, [](auto) {}), 0); }
+    void SetUp() override {
+        ASSERT_EQ(tal_log_create_manage_and_init(LOG_LEVEL_ERR, 1024, [](auto) {}), 0);
+    }
 
     void start_all() {
         for (SimulatedGateway& one : lan_.gateways) one.power_on();
@@ -150,11 +152,15 @@ TEST_F(Gateways, AFailedExchangeCountsOnlyFromTheMaster) {
     form();
     const uint32_t seq = c_.cluster->own.seq;
     const auto fail = [](SimulatedGateway& at, uint32_t from) {
-        at.step([=](CLUSTER_S& c) { __nodeB_key_exch_result_cb(c, {KEY_EXCH_FINISHED, -15, "", from}); });
+        at.step([=](CLUSTER_S& c) {
+            __nodeB_key_exch_result_cb(c, {KEY_EXCH_FINISHED, -15, "", from});
+        });
     };
     fail(a_, b_.ip);
     fail(c_, b_.ip);
-    a_.step([&](CLUSTER_S& c) { __nodeB_key_exch_result_cb(c, {KEY_EXCH_FINISHED, 0, "key", b_.ip}); });
+    a_.step([&](CLUSTER_S& c) {
+        __nodeB_key_exch_result_cb(c, {KEY_EXCH_FINISHED, 0, "key", b_.ip});
+    });
     EXPECT_EQ(flaw(lan_, c_), "");
     EXPECT_EQ(c_.cluster->own.seq, seq);
     fail(a_, c_.ip);
@@ -219,7 +225,8 @@ TEST_F(Gateways, AskTheCloudUntilItAnswers) {
     lan_.cloud_answers = true;
     lan_.run_s(600);
     const int64_t first_s = a_.queries_s.front();
-    EXPECT_THAT(a_.queries_s, ElementsAre(first_s, first_s + 3, first_s + 9, first_s + 69, first_s + 129));
+    EXPECT_THAT(a_.queries_s,
+                ElementsAre(first_s, first_s + 3, first_s + 9, first_s + 69, first_s + 129));
     EXPECT_EQ(flaw(lan_, c_), "");
 }
 

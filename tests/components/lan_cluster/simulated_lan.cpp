@@ -6,7 +6,8 @@ void SimulatedGateway::power_on() {
     life_++;
     peers.clear();
     members.clear();
-    cluster.emplace(*this, profile, LAN_CLUSTER_NODE_BRIEF_S{id, 0, next_seq++, profile.cap}, "3.5");
+    cluster.emplace(*this, profile, LAN_CLUSTER_NODE_BRIEF_S{id, 0, next_seq++, profile.cap},
+                    "3.5");
     cluster->nodes.any_home = any_home;
     multi_home_load(cluster->nodes, homes);
     step([&](CLUSTER_S& c) {
@@ -102,7 +103,8 @@ void SimulatedGateway::report_nodes(std::span<const std::string> ids) {
 void SimulatedGateway::ask_homes(std::span<const std::string> ids) {
     queries_s.push_back(lan_.now_s());
     HOME_ANSWER_S answer;
-    for (const auto& ack : ask_cloud(ids)) (ack.allowed ? answer.same : answer.others).push_back(ack.id);
+    for (const auto& ack : ask_cloud(ids))
+        (ack.allowed ? answer.same : answer.others).push_back(ack.id);
     later(0, [answer, ret = lan_.cloud_answers ? 0 : -1](CLUSTER_S& c) {
         multi_home_query_ended(c, ret, answer);
     });
@@ -125,7 +127,8 @@ void SimulatedLan::run_s(int64_t seconds) {
             if (gateway.cluster) next_ms = std::min(next_ms, gateway.next_ms);
         now_ms = std::min(next_ms, until_ms);
         if (next_ms > until_ms) return;
-        if (!events.empty() && events.begin()->first == now_ms) events.extract(events.begin()).mapped()();
+        if (!events.empty() && events.begin()->first == now_ms)
+            events.extract(events.begin()).mapped()();
         for (SimulatedGateway& gateway : gateways)
             if (gateway.next_ms <= now_ms) gateway.step();
     }

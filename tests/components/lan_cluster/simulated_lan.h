@@ -60,14 +60,18 @@ public:
     void cancel_exchange(uint32_t) override {}
     void report_nodes(std::span<const std::string> ids) override;
     void ask_homes(std::span<const std::string> ids) override;
-    std::string stored_key(const std::string& of) override { return keys.contains(of) ? keys[of] : ""; }
+    std::string stored_key(const std::string& of) override {
+        return keys.contains(of) ? keys[of] : "";
+    }
     void forget_key(const std::string& of) override { keys.erase(of); }
     void store_homes(const std::string& text) override { homes = text; }
     void add_peer(const std::string& peer) override { peers.insert(peer); }
     void del_peer(const std::string& peer) override { peers.erase(peer); }
     void reset_peer(const std::string&) override {}
     void role_changed(const LAN_CLUSTER_ROLE_S&) override { role_changes++; }
-    void members_changed(std::span<const std::string> ids) override { members.assign(ids.begin(), ids.end()); }
+    void members_changed(std::span<const std::string> ids) override {
+        members.assign(ids.begin(), ids.end());
+    }
     void member_changed(const std::string&, LAN_NODE_ST_E) override {}
     void home_changed(const std::string&, LAN_HOME_ST_E) override {}
     void suspended(bool) override {}
@@ -75,7 +79,8 @@ public:
 
 private:
     void later(int64_t delay_ms, CLUSTER_EVENT event);  // unless the power fails before
-    void send(LAN_CLUSTER_NODE_S node, uint32_t to, void (*event)(CLUSTER_S&, const LAN_CLUSTER_NODE_S&));
+    void send(LAN_CLUSTER_NODE_S node, uint32_t to,
+              void (*event)(CLUSTER_S&, const LAN_CLUSTER_NODE_S&));
     void broadcast();
     std::vector<LAN_CLUSTER_NODE_KEY_S> ask_cloud(std::span<const std::string> ids);
 

@@ -14,7 +14,9 @@ class Transfer : public testing::Test {
 protected:
     static constexpr size_t FITS = 10;
 
-    void add(const std::string& text, const std::string& peer = "p") { queues_->add(peer, {&type_, text}); }
+    void add(const std::string& text, const std::string& peer = "p") {
+        queues_->add(peer, {&type_, text});
+    }
     // Runs up to that time, and gives the requests that it has sent.
     std::vector<std::string> run(int64_t until_ms) {
         attempts_.clear();
@@ -24,7 +26,9 @@ protected:
         for (const auto& attempt : attempts_) requests.push_back(attempt.request);
         return requests;
     }
-    void deliver_last() { queues_->on_answer(attempts_.back().peer_id, attempts_.back().number, true); }
+    void deliver_last() {
+        queues_->on_answer(attempts_.back().peer_id, attempts_.back().number, true);
+    }
     void start(int32_t first_seq) {
         queues_.emplace([this](const auto& attempt) { attempts_.push_back(attempt); }, first_seq);
     }
@@ -38,7 +42,9 @@ protected:
         [](const std::string& text, int32_t seq) { return std::to_string(seq) + ':' + text; },
         [](const std::string& text) { return text.size() <= FITS; },
         {},
-        [this](int result, auto&, const std::string& text, auto&) { done_.emplace_back(text, result); },
+        [this](int result, auto&, const std::string& text, auto&) {
+            done_.emplace_back(text, result);
+        },
         [this](int, auto&, auto&) { retries_ms_.push_back(now_ms_); }};
     std::optional<TransferQueues> queues_;
 };
@@ -108,12 +114,14 @@ TEST_F(Transfer, DeliversOnceAndInOrderOverABadLineAndTheWrap) {
             carry([&, attempt] {
                 if (const int32_t seq = std::stoi(attempt.request); lan_msg_seq_is_new(seq, last)) {
                     last = seq;
-                    received.push_back(std::stoi(attempt.request.substr(attempt.request.find(':') + 1)));
+                    received.push_back(
+                        std::stoi(attempt.request.substr(attempt.request.find(':') + 1)));
                 }
                 carry([&, attempt] { queues_->on_answer("p", attempt.number, true); });
             });
         }
-        while (!line.empty() && line.begin()->first <= now_ms_) line.extract(line.begin()).mapped()();
+        while (!line.empty() && line.begin()->first <= now_ms_)
+            line.extract(line.begin()).mapped()();
     }
 
     EXPECT_EQ(std::ranges::adjacent_find(received, std::greater_equal()), received.end());

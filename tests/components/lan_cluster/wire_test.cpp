@@ -41,7 +41,8 @@ TEST(ClusterTexts, AreReadOnlyWhenSound) {
         const char* id = "";
     } cases[] = {
         {confirm, R"({"id":"a\"b","cap":65535,"seq":"7"})", 0, "a\"b"},
-        {confirm, R"({"id":"123456789012345678901234567890","cap":1})", 0, "1234567890123456789012345"},
+        {confirm, R"({"id":"123456789012345678901234567890","cap":1})", 0,
+         "1234567890123456789012345"},
         {confirm, R"({"id":1,"cap":5035})", -9},
         {confirm, R"({"id":"","cap":5035})", -9},
         {confirm, R"({"id":"a\nb","cap":5035})", -9},
@@ -85,7 +86,8 @@ TEST(JsonRpc, TellsTheKindsApart) {
     JSON_RPC_S rpc;
     EXPECT_EQ(jrpc_parse(rpc, R"({"jsonrpc":"2.0","id":1,"method":"m"})"), JRPC_INVALID_REQUEST);
     EXPECT_EQ(jrpc_parse(rpc, "{"), JRPC_PARSE_ERROR);
-    ASSERT_EQ(jrpc_parse(rpc, R"({"json_rpc":"2.0","id":1,"method":"m","params":{"a":1,"b":"2"}})"), 0);
+    ASSERT_EQ(jrpc_parse(rpc, R"({"json_rpc":"2.0","id":1,"method":"m","params":{"a":1,"b":"2"}})"),
+              0);
     std::string text;
     int number = 0;
     EXPECT_EQ(jrpc_read_string(rpc, JRPC_PARAMS, "a", text), -9);
@@ -96,7 +98,9 @@ TEST(JsonRpc, TellsTheKindsApart) {
 class RpcFrames : public testing::Test {
 protected:
     int call(int64_t deadline_ms) {
-        const auto tell = [this](const auto& reply) { heard_.push_back(reply.value_or("time-out")); };
+        const auto tell = [this](const auto& reply) {
+            heard_.push_back(reply.value_or("time-out"));
+        };
         return rpc_base_call_async(base_, {peer_, deadline_ms, tell}, "question");
     }
 
@@ -148,7 +152,8 @@ TEST_F(RpcFrames, EndACallOnlyByItsTrueReplyOrItsTime) {
 
     const std::string reply = rpc_frame_write({1, RPC_CMD_RESPONSE, "answer"}, LOCAL_KEY);
     EXPECT_EQ(rpc_base_recv(base_, peer_, rpc_frame_write({1, 4, "forged"}, LOCAL_KEY)), -1);
-    EXPECT_EQ(rpc_base_recv(base_, peer_, rpc_frame_write({1, 1, "forged"}, "another key, 16b")), -1);
+    EXPECT_EQ(rpc_base_recv(base_, peer_, rpc_frame_write({1, 1, "forged"}, "another key, 16b")),
+              -1);
     EXPECT_EQ(rpc_base_recv(base_, {"peer", 7, 6609, LOCAL_KEY}, reply), -6);
     EXPECT_EQ(rpc_base_recv(base_, {"peer", 7, 6608, "its key by now.."}, reply), 0);
     EXPECT_EQ(rpc_base_recv(base_, peer_, reply), -6);
@@ -202,9 +207,12 @@ TEST(KeyExchange, HasItsBytesWhereverTheyAreCut) {
 
 TEST(KeyExchange, EndsAtASpoiltFrame) {
     const std::string type3 = EXCHANGE_S().type3;
-    const auto with = [&](size_t at, char byte) { return std::string(type3).replace(at, 1, 1, byte); };
-    const std::string cases[] = {with(0, 'x'),  with(3, 6),    with(7, 49), with(7, 51), with(12, 0),
-                                 with(30, 'x'), with(61, 'x'), type3 + 'x', ""};
+    const auto with = [&](size_t at, char byte) {
+        return std::string(type3).replace(at, 1, 1, byte);
+    };
+    const std::string cases[] = {with(0, 'x'),  with(3, 6),  with(7, 49),
+                                 with(7, 51),   with(12, 0), with(30, 'x'),
+                                 with(61, 'x'), type3 + 'x', ""};
     for (const std::string& frame : cases) {
         std::string reply;
         EXCHANGE_S x;
