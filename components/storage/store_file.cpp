@@ -59,10 +59,12 @@ int sync_folder(const std::string& path) {
 }
 
 // The complete new file, synced, under its temporary name.
-int write_new(const std::string& temp, std::span<const uint8_t> bytes, StoreFile& made) {
+int write_new(const std::string& temp, std::span<const uint8_t> bytes, const FILE_RIGHTS_S* rights, StoreFile& made) {
     if (fault_here()) return failed("create", temp);
     StoreFile file(open(temp.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
     if (!file.is_open()) return failed("create", temp);
+    if (rights && (fchown(file.fd(), rights->owner, rights->group) != 0 || fchmod(file.fd(), rights->mode) != 0))
+        return failed("set the rights of", temp);
     if (write_all(file.fd(), 0, bytes) != 0) return failed("write", temp);
     if (fault_here() || fsync(file.fd()) != 0) return failed("sync", temp);
     made = std::move(file);
@@ -71,6 +73,25 @@ int write_new(const std::string& temp, std::span<const uint8_t> bytes, StoreFile
 
 std::string temp_name(const std::string& path) {
     return path + "_bak_new";
+}
+
+int replace(const std::string& path, std::span<const uint8_t> bytes, const FILE_RIGHTS_S* rights, StoreFile& file) {
+    const std::string temp = temp_name(path);
+    StoreFile made;
+    int ret = write_new(temp, bytes, rights, made);
+    if (ret == 0 && file.is_open() && !names_file(path, file)) {
+        PR_ERR("%s was removed or replaced from outside", path.c_str());
+        ret = OPRT_COM_ERROR;
+    }
+    if (ret == 0 && (fault_here() || rename(temp.c_str(), path.c_str()) != 0))
+        ret = failed("rename", temp);
+    if (ret != 0) {
+        unlink(temp.c_str());
+        return ret;
+    }
+    (void)sync_folder(path);  // logged there: the new file already counts
+    file = std::move(made);
+    return 0;
 }
 
 // The key is stored with its bytes in reverse order. OPRT_NOT_FOUND: absent or
@@ -158,22 +179,13 @@ bool names_file(const std::string& path, const StoreFile& file) {
 }
 
 int replace_file(const std::string& path, std::span<const uint8_t> bytes, StoreFile& file) {
-    const std::string temp = temp_name(path);
-    StoreFile made;
-    int ret = write_new(temp, bytes, made);
-    if (ret == 0 && file.is_open() && !names_file(path, file)) {
-        PR_ERR("%s was removed or replaced from outside", path.c_str());
-        ret = OPRT_COM_ERROR;
-    }
-    if (ret == 0 && (fault_here() || rename(temp.c_str(), path.c_str()) != 0))
-        ret = failed("rename", temp);
-    if (ret != 0) {
-        unlink(temp.c_str());
-        return ret;
-    }
-    (void)sync_folder(path);  // logged there: the new file already counts
-    file = std::move(made);
-    return 0;
+    return replace(path, bytes, nullptr, file);
+}
+
+int replace_file(const std::string& path, std::span<const uint8_t> bytes,
+                 const FILE_RIGHTS_S& rights) {
+    StoreFile unused;
+    return replace(path, bytes, &rights, unused);
 }
 
 int replace_file(const std::string& path, std::span<const uint8_t> bytes) {

@@ -12,6 +12,8 @@
 // that failed (logged, and nothing is changed).
 #pragma once
 
+#include <sys/types.h>
+
 #include <array>
 #include <cstdint>
 #include <functional>
@@ -66,6 +68,15 @@ int replace_file(const std::string& path, std::span<const uint8_t> bytes, StoreF
 
 // The same for a file that nobody keeps open: backups, copies, keys.
 int replace_file(const std::string& path, std::span<const uint8_t> bytes);
+
+// The same for a file of the system, which others than its owner may have to read.
+struct FILE_RIGHTS_S {
+    mode_t mode;
+    uid_t owner;
+    gid_t group;
+};
+int replace_file(const std::string& path, std::span<const uint8_t> bytes,
+                 const FILE_RIGHTS_S& rights);
 
 // Writes behind the last byte in use. Not synced: the bytes count once a later
 // replace_file refers to them. A failed call may leave bytes behind `offset`.
