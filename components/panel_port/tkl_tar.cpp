@@ -1,0 +1,38 @@
+#include "panel_port/tkl_tar.h"
+
+#include <vector>
+
+#include "panel_port/tkl_cmd.h"
+#include "panel_port/tkl_log_backend.h"
+#include "runtime/types.h"
+
+namespace {
+
+constexpr char MODULE[] = "tkl_tar";
+
+std::vector<std::string> tar(const char* action, const std::string& archive) {
+    return {"/bin/busybox", "tar", action, archive == "-" ? "./-" : archive};  // not the console
+}
+
+}  // namespace
+
+int tkl_tar_pack(const std::string& archive, std::span<const std::string> paths) {
+    if (archive.empty() || paths.empty()) {
+        TKL_FAIL(MODULE, "invalid param");
+        return OPRT_INVALID_PARM;
+    }
+    std::vector<std::string> words = tar("-czf", archive);
+    words.push_back("--");
+    words.insert(words.end(), paths.begin(), paths.end());
+    return tkl_cmd_run_words(words);
+}
+
+int tkl_tar_unpack(const std::string& archive, const std::string& directory) {
+    if (archive.empty()) {
+        TKL_FAIL(MODULE, "invalid param\n");
+        return OPRT_INVALID_PARM;
+    }
+    std::vector<std::string> words = tar("-xf", archive);
+    if (!directory.empty()) words.insert(words.end(), {"-C", directory});
+    return tkl_cmd_run_words(words);
+}
