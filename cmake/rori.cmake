@@ -28,7 +28,8 @@ function(rori_add_folders)
 endfunction()
 
 # rori_library(NAME SOURCES a.cpp ... USES libraries ...)
-# One folder, one library; a second one that only `master` links is FOLDER_master.
+# One folder, one library; a second one that only one program links is FOLDER_master
+# or FOLDER_kembr.
 # Folders of the core may call each other by name in both directions (see needs.h
 # in the folders), so programs and tests link them all as one group; USES says
 # whose headers a folder may include.
@@ -40,7 +41,7 @@ function(rori_library name)
   add_library(${name} STATIC ${ARG_SOURCES})
   target_include_directories(${name} PUBLIC ${RORI_INCLUDES})
   target_precompile_headers(${name} REUSE_FROM product_headers)
-  string(REGEX REPLACE "_master$" "" folder ${name})
+  string(REGEX REPLACE "_(master|kembr)$" "" folder ${name})
   list(FIND RORI_CORE_FOLDERS ${folder} own_layer)
   foreach(used ${ARG_USES})
     list(FIND RORI_CORE_FOLDERS ${used} layer)

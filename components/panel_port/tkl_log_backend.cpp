@@ -36,8 +36,8 @@ struct SETTINGS_S {
 };
 
 struct STATE_S {
-    std::mutex syslog_mtx;  // the system's log has one identity at a time
-    std::mutex mtx;         // guards everything below
+    std::mutex syslog_mtx;                       // the system's log has one identity at a time
+    std::mutex mtx;                              // guards everything below
     std::shared_ptr<const SETTINGS_S> settings;  // null: closed
     TKL_LOG_CB tell;
 };

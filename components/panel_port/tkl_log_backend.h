@@ -37,6 +37,6 @@ int tkl_log_backend_close();  // also forgets the callback
 int tkl_log_backend_level_hook(int& level);
 int tkl_log_backend_module_hook(std::string& module);
 
-#define TKL_FAIL(module, format, ...)                                        \
+#define TKL_FAIL(module, format, ...)                                              \
     (void)tkl_log_backend_write(TKL_LOG_ERROR, module, "%d,%s: " format, __LINE__, \
                                 __func__ __VA_OPT__(, ) __VA_ARGS__)

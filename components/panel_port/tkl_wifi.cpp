@@ -25,7 +25,8 @@ constexpr MODE_S MODES[] = {
 std::atomic<uint8_t> last_channel = 0;
 
 std::string command(const char* tool, const std::string& arguments = "") {
-    return std::string(tool) + ' ' + TKL_WIFI_INTERFACE + (arguments.empty() ? "" : " ") + arguments;
+    return std::string(tool) + ' ' + TKL_WIFI_INTERFACE + (arguments.empty() ? "" : " ") +
+           arguments;
 }
 
 bool run(const char* tool, const std::string& arguments) {

@@ -231,9 +231,10 @@ int serve(const cJSON* request, const std::function<int(std::string_view reply)>
 
     std::string members;
     const int code = type->run(request, members);
-    const std::string reply = R"({"reqType":)" + json_quoted(REQUEST) + R"(,"data":{"rebootType":)" +
-                              json_quoted(name) + R"(,"rId":)" + json_quoted(request_id) + members +
-                              R"(,"retCode":)" + std::to_string(code) + "}}";
+    const std::string reply = R"({"reqType":)" + json_quoted(REQUEST) +
+                              R"(,"data":{"rebootType":)" + json_quoted(name) + R"(,"rId":)" +
+                              json_quoted(request_id) + members + R"(,"retCode":)" +
+                              std::to_string(code) + "}}";
     PR_DEBUG("resp info:%d,%s", int(reply.size()), reply.c_str());
     return send(reply);
 }
@@ -248,7 +249,8 @@ int on_lan_request(const cJSON* request) {
     LAN_EXT_CMD_PARAM_S asker;
     if (const int ret = lan_pro_cntl_get_ext_cmd_param(asker)) return ret;
     const int ret = serve(request, [&](std::string_view reply) {
-        return lan_pro_cntl_send_to_socket(asker.socket, asker.sequence, asker.frame_type, 0, reply);
+        return lan_pro_cntl_send_to_socket(asker.socket, asker.sequence, asker.frame_type, 0,
+                                           reply);
     });
     return ret == OPRT_OK ? OPRT_LAN_NO_REPLY : ret;
 }

@@ -59,11 +59,13 @@ int sync_folder(const std::string& path) {
 }
 
 // The complete new file, synced, under its temporary name.
-int write_new(const std::string& temp, std::span<const uint8_t> bytes, const FILE_RIGHTS_S* rights, StoreFile& made) {
+int write_new(const std::string& temp, std::span<const uint8_t> bytes, const FILE_RIGHTS_S* rights,
+              StoreFile& made) {
     if (fault_here()) return failed("create", temp);
     StoreFile file(open(temp.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
     if (!file.is_open()) return failed("create", temp);
-    if (rights && (fchown(file.fd(), rights->owner, rights->group) != 0 || fchmod(file.fd(), rights->mode) != 0))
+    if (rights && (fchown(file.fd(), rights->owner, rights->group) != 0 ||
+                   fchmod(file.fd(), rights->mode) != 0))
         return failed("set the rights of", temp);
     if (write_all(file.fd(), 0, bytes) != 0) return failed("write", temp);
     if (fault_here() || fsync(file.fd()) != 0) return failed("sync", temp);
@@ -75,7 +77,8 @@ std::string temp_name(const std::string& path) {
     return path + "_bak_new";
 }
 
-int replace(const std::string& path, std::span<const uint8_t> bytes, const FILE_RIGHTS_S* rights, StoreFile& file) {
+int replace(const std::string& path, std::span<const uint8_t> bytes, const FILE_RIGHTS_S* rights,
+            StoreFile& file) {
     const std::string temp = temp_name(path);
     StoreFile made;
     int ret = write_new(temp, bytes, rights, made);

@@ -6,8 +6,8 @@
 
 #include "master/src/gateway.h"
 #include "master/src/own_data_points.h"
-#include "master/src/system_clock.h"
 #include "ravlo_cxx/stTask.h"
+#include "ravlo_cxx/system_clock.h"
 #include "storage/rcd_db.h"
 #include "tal_zigbee_host_slabs/loop/host_child.h"
 

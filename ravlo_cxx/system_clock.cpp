@@ -1,4 +1,4 @@
-#include "master/src/system_clock.h"
+#include "ravlo_cxx/system_clock.h"
 
 #include <sys/stat.h>
 #include <time.h>

@@ -1,0 +1,42 @@
+// The panel has no installer mode.
+#include "rori_z3/needs.h"
+#include "runtime/types.h"
+#include "subdev/subdev_bind_engr.h"
+#include "svc_gw_base/needs.h"
+
+int rori_engr_gw_entity_init(uint8_t, const GW_IOT_CBS_S&, std::string_view, std::string_view,
+                             std::string_view, std::span<const GW_ATTACH_ATTR_S>) {
+    return OPRT_NOT_SUPPORTED;
+}
+
+int com_protocol_engr_init() {
+    return OPRT_OK;
+}
+
+int gw_engineer_init_pre() {
+    return OPRT_OK;
+}
+
+int gw_engineer_upgrade_allow() {
+    return 1;
+}
+
+int util_engr_reset() {
+    return OPRT_OK;
+}
+
+int engr_send_gw_dev_cmd(DP_CMD_TYPE_E, JSON_PTR) {
+    return OPRT_NOT_SUPPORTED;
+}
+
+int engr_sf_adapter_ops_reg(const SF_SUBDEV_OPS_S&) {
+    return OPRT_OK;
+}
+
+int gw_engr_app_ext_reg_handler(std::string_view, std::function<int(std::string_view)>) {
+    return OPRT_NOT_SUPPORTED;
+}
+
+ENGR_SUBDEV_CBS_S subdev_bind_engr_get_cbs() {
+    return {};
+}

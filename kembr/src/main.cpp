@@ -1,0 +1,26 @@
+// kembr: the wall panel's program.
+#include <unistd.h>
+
+#include <thread>
+
+#include "kembr/src/cloud/ty_src/cloud_main.h"
+#include "panel_svc/rori_base_event.h"
+#include "ravlo_cxx/console.h"
+#include "ravlo_cxx/stTask.h"
+#include "ravlo_cxx/system_clock.h"
+#include "tal_zigbee_host_slabs/loop/host_child.h"
+
+int main(int argc, char** argv) {
+    if (host_child_is_this(argc, argv)) host_child_main();
+
+    ty_event_set_name_max(RORI_EVENT_NAME_MAX);
+    set_clock_if_lost();
+    stTask_init();
+    std::thread(tickLoop).detach();
+
+    const int ret = kembr_main();
+    if (ret != 0) KIT_FAIL("kembr-sdk 启动失败!!");
+    KIT_ASSERT(ret == 0);
+    KIT_WARN("qzo kembr init over");
+    for (;;) pause();
+}
