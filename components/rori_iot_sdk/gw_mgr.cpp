@@ -5,8 +5,11 @@
 #include <mutex>
 #include <utility>
 
+#include "group_scene/group_scene.h"
+#include "group_scene/group_scene_relation.h"
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
+#include "home_security/home_security.h"
 #include "lan/rori_svc_lan.h"
 #include "lan_cluster/lan_dev_base.h"
 #include "network_link/network_link.h"
@@ -78,6 +81,7 @@ int clear_home_data() {
     LOG_CALL(group_scene_data_clear());
     LOG_CALL(gw_kv_db_reset());
     LOG_CALL(scene_linkage_rule_storage_clear_all());
+    LOG_CALL(home_security_clear_save_data());
     return wd_common_delete(GW_PROD_CHG_KEY);
 }
 
@@ -100,9 +104,11 @@ int on_reset(void* data) {
 
     LOG_CALL(fault_replace_stat_clear());
     const uint8_t stat = get_gw_active_stat();
-    if (stat == GW_STAT_FACTORY) LOG_CALL(clear_home_data());
     if (stat == GW_STAT_UNACTIVE) LOG_CALL(util_engr_reset());
-    LOG_CALL(home_security_clear_save_data());
+    if (stat == GW_STAT_FACTORY)
+        LOG_CALL(clear_home_data());
+    else
+        LOG_CALL(home_security_clear_save_data());
     LOG_CALL(gw_subdev_sigmesh_cfg_save());
     return OPRT_OK;
 }

@@ -1,27 +1,7 @@
-// No groups, scenes or rules.
+// No rules.
+#include "home_security/needs.h"
 #include "runtime/types.h"
-#include "subdev/needs.h"
 #include "svc_gw_base/needs.h"
-
-int group_scene_serve_init(std::string_view) {
-    return OPRT_OK;
-}
-
-int group_scene_query_delay_start() {
-    return OPRT_OK;
-}
-
-int group_scene_relation_query_start() {
-    return OPRT_OK;
-}
-
-int group_scene_data_clear() {
-    return OPRT_OK;
-}
-
-int group_scene_del_store_by_dev(std::string_view) {
-    return OPRT_OK;
-}
 
 void scene_linkage_set_init_sync_cloud(int) {}
 
@@ -46,5 +26,9 @@ int lan_scene_linkage_init(std::string_view) {
 }
 
 int lan_scene_linkage_master_stat_cb(int) {
+    return OPRT_OK;
+}
+
+int secne_linkage_parse_alarm(std::string_view, std::vector<std::string>&) {
     return OPRT_OK;
 }

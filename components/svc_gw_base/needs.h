@@ -24,12 +24,6 @@ DEV_IF_PTR rori_iot_get_dev_if(std::string_view dev_id);
 
 // --- automation
 
-int group_scene_serve_init(std::string_view storage_path);
-// Both start again, to run in 10 to 15 s.
-int group_scene_query_delay_start();
-int group_scene_relation_query_start();
-int group_scene_data_clear();
-
 void scene_linkage_set_init_sync_cloud(int on);  // 0: the init leaves the stored rules alone
 int scene_linkage_init();
 // Fetches the cloud's rules (of the linkage types 0 and 1) after the delay.
@@ -39,14 +33,10 @@ int scene_linkage_set_app_inited(int inited);
 int lan_scene_linkage_init(std::string_view gw_id);
 int lan_scene_linkage_master_stat_cb(int cloud_connected);
 
-int home_security_init();  // also at each connect: looks for news
-int home_security_get_alarm_flag();
-int home_security_alarm_flag_migrate();
-int home_security_clear_save_data();
 struct HOME_SECURITY_ALARM_INFO_S {
     std::string alarm_mode;  // "0" or empty: disarmed
     int alarm_status = 0;    // 1: the alarm sounds
-    int alarm_flag = 0;
+    int alarm_flag = 0;      // 1: the arm delay runs
 };
 int rori_iot_home_secruity_get_alarm_info(HOME_SECURITY_ALARM_INFO_S& info);
 

@@ -7,6 +7,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/event_bus.h"
+#include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
@@ -370,6 +371,7 @@ int gw_subdev_unbind_sync(std::string_view id) {
         PR_ERR("http_device_unbind_v41 err:%d", ret);
         return ret;
     }
+    LOG_CALL(group_scene_del_store_by_dev(id));
     // The cloud's own message about it may have been faster than its answer.
     const int ret = gw_subdev_unbind(node);
     return ret == OPRT_NOT_FOUND ? 0 : ret;

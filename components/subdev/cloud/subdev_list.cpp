@@ -6,11 +6,13 @@
 #include <optional>
 
 #include "gw_cntl/gw_cntl.h"
+#include "runtime/log_call.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_random.h"
 #include "runtime/uni_text.h"
 #include "subdev/cloud/subdev_http.h"
 #include "subdev/gw_subdev.h"
+#include "subdev/needs.h"
 #include "subdev/subdev_core.h"
 #include "subdev/subdev_events.h"
 #include "subdev/subdev_worker.h"
@@ -78,6 +80,7 @@ void check(const SUBDEV_NODE_PTR& node, const IDS& listed) {
     }
     if (const auto& dev_del = gw_subdev_get_mgr_cbs().dev_del)
         dev_del(node->id, SUBDEV_DEL_NOT_IN_CLOUD);
+    LOG_CALL(group_scene_del_store_by_dev(node->id));
     (void)subdev_core_del_node(node);  // or its manager just did
 }
 

@@ -45,7 +45,7 @@ const NOTES_S GATEWAY_ROLE = {"rori_iot_gw_subdev_init",
 const NOTES_S LINKS = {"rori_svc_wired_init", "rori_wifi_link_init", "rori_bt_link_init",
                        "gw_upd_nc_type"};
 const NOTES_S CLEARING = {"gw_subdev_sto_clear", "group_scene_data_clear",
-                          "scene_linkage_rule_storage_clear_all"};
+                          "scene_linkage_rule_storage_clear_all", "home_security_clear_save_data"};
 const NOTES_S INITIALISED = {"event dev.init",       "gw_meta_cap_report",  "gw_subdev_init",
                              "gw_engineer_init_pre", "log_seq_set_max_cnt", "cloud_operation_init"};
 const NOTES_S SDK_START = {"rori_iot_gw_subdev_start",

@@ -3,6 +3,9 @@
 #include <future>
 #include <utility>
 
+#include "group_scene/group_scene.h"
+#include "group_scene/group_scene_relation.h"
+#include "home_security/home_security.h"
 #include "lan/rori_svc_lan.h"
 #include "rori_iot_sdk/rori_iot_sdk.h"
 #include "rori_iot_sdk/sdk_handlers.h"

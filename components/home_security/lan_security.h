@@ -1,0 +1,30 @@
+// Mode and alarm, shared with the other gateways of the home. Nothing is repeated.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+
+#include "runtime/types.h"
+
+struct LAN_SECURITY_MODE_S {
+    std::string mode;
+    std::string sid;
+    int delay = 0;
+    TIME_S trig_time = 0;  // when its gateway has set it
+};
+
+struct LAN_SECURITY_ALARM_S {
+    int alarm = 0;
+    int delay = 0;
+};
+
+// Told what the others publish.
+struct LAN_SECURITY_CBS_S {
+    std::function<int(const LAN_SECURITY_MODE_S&)> mode;
+    std::function<int(const LAN_SECURITY_ALARM_S&)> alarm;
+};
+int lan_security_pub_sub_init(LAN_SECURITY_CBS_S cbs);
+
+int lan_security_mode_set(const LAN_SECURITY_MODE_S& mode);
+int lan_alarm_state_set(const LAN_SECURITY_ALARM_S& alarm);
