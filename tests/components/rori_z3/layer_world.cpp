@@ -440,6 +440,10 @@ int rori_z3_lua_data_report(TY_APS_FRAME_S&) {
 Z3_PID_OPERATURE_CB rori_z3_get_pid_operature() {
     return layer_world().find_pid;
 }
+int gw_zigbee_bridge_set_uddd2_type_join(const TY_Z3_DEV_IF_S&, uint32_t, uint32_t&) {
+    return -1;
+}
+
 int gw_zigbee_bridge_set_uddd2_type(const TY_Z3_DEV_IF_S& dev, uint32_t, uint32_t& uddd2) {
     uddd2 |= dev.ucEndNum;
     return 0;
