@@ -44,15 +44,8 @@ const KIND_S* kind_of(uint32_t uddd) {
     return row == std::end(KINDS) ? nullptr : row;
 }
 
-}  // namespace
-
-void gw_zigbee_bridge_light_type_get(const TY_Z3_DEV_IF_S& dev, uint32_t& uddd2) {
-    for (uint32_t light_class = 0; light_class < std::size(LIGHT_MODELS); ++light_class)
-        if (dev.modeId.starts_with(LIGHT_MODELS[light_class])) uddd2 |= light_class;
-}
-
 // Set, not added: the host may describe a device again and again.
-int gw_zigbee_bridge_set_uddd2_type(const TY_Z3_DEV_IF_S& dev, uint32_t uddd, uint32_t& uddd2) {
+int set_gangs(const TY_Z3_DEV_IF_S& dev, uint32_t uddd, uint32_t& uddd2) {
     const KIND_S* kind = kind_of(uddd);
     if (!kind || !kind->with_gangs) return OPRT_COM_ERROR;
     uint32_t gangs = 0;
@@ -62,9 +55,20 @@ int gw_zigbee_bridge_set_uddd2_type(const TY_Z3_DEV_IF_S& dev, uint32_t uddd, ui
     return 0;
 }
 
+}  // namespace
+
+void gw_zigbee_bridge_light_type_get(const TY_Z3_DEV_IF_S& dev, uint32_t& uddd2) {
+    for (uint32_t light_class = 0; light_class < std::size(LIGHT_MODELS); ++light_class)
+        if (dev.modeId.starts_with(LIGHT_MODELS[light_class])) uddd2 |= light_class;
+}
+
+int gw_zigbee_bridge_set_uddd2_type(const TY_Z3_DEV_IF_S& dev, uint32_t uddd, uint32_t& uddd2) {
+    return set_gangs(dev, uddd, uddd2);
+}
+
 int gw_zigbee_bridge_set_uddd2_type_join(const TY_Z3_DEV_IF_S& dev, uint32_t uddd,
                                          uint32_t& uddd2) {
-    return gw_zigbee_bridge_set_uddd2_type(dev, uddd, uddd2);
+    return set_gangs(dev, uddd, uddd2);
 }
 
 int gw_zigbee_bridge_bind_trans_file(std::string_view dev_id) {
