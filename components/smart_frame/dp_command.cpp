@@ -327,6 +327,25 @@ std::vector<uint8_t> dpids_of(const cJSON* array) {
     return dpids;
 }
 
+// `json` is a member of "dps".
+bool is_current(DEV_CNTL_S& dev, const cJSON* json) {
+    const uint8_t dpid = dp_id_parse(json->string);
+    const DP_CNTL_S* dp = dpid ? dev.find(dpid) : nullptr;
+    if (!dp) {
+        PR_ERR("no find dp:%s.", uni_printable(json->string).c_str());
+        return false;
+    }
+    OBJ_DP_S value;
+    if (dp->dp_desc.type != T_OBJ || dp->dp_desc.prop_tp >= PROP_STRUCT ||
+        !dp_json_fits(dp->dp_desc.prop_tp, json) ||
+        dp_value_from_json(*dp->schema, json, value) != 0)
+        return false;
+    const std::lock_guard lock(dev.mtx);
+    const bool is_coming = dp->reliable && !dp->set_reported;
+    return dp->pv_stat != PV_NONE &&
+           (dp_value_equal(dp->prop, value) || (is_coming && dp_value_equal(dp->set_prop, value)));
+}
+
 }  // namespace
 
 int send_gw_dev_cmd(DP_CMD_TYPE_E cmd_from, JSON_PTR cmd) {
@@ -397,26 +416,13 @@ int sf_dp_cmd_is_current(const cJSON* cmd) {
         return 0;
     }
     const cJSON* dps = cJSON_GetObjectItem(cmd, "dps");
-    const cJSON* json = cJSON_IsObject(dps) ? dps->child : nullptr;
-    if (!json) {
+    if (!cJSON_IsObject(dps) || !dps->child) {
         PR_ERR("dps null");
         return 0;
     }
-    const uint8_t dpid = dp_id_parse(json->string);
-    const DP_CNTL_S* dp = dpid ? dev->find(dpid) : nullptr;
-    if (!dp) {
-        PR_ERR("no find dp:%s.", uni_printable(json->string).c_str());
-        return 0;
-    }
-    OBJ_DP_S value;
-    if (dp->dp_desc.type != T_OBJ || dp->dp_desc.prop_tp >= PROP_STRUCT ||
-        !dp_json_fits(dp->dp_desc.prop_tp, json) ||
-        dp_value_from_json(*dp->schema, json, value) != 0)
-        return 0;
-    const std::lock_guard lock(dev->mtx);
-    const bool is_coming = dp->reliable && !dp->set_reported;
-    return dp->pv_stat != PV_NONE &&
-           (dp_value_equal(dp->prop, value) || (is_coming && dp_value_equal(dp->set_prop, value)));
+    for (const cJSON* json = dps->child; json; json = json->next)
+        if (!is_current(*dev, json)) return 0;
+    return 1;
 }
 
 int sf_trans_type_register_cb(uint8_t trans_type, SF_TRANS_TYPE_CB tell) {

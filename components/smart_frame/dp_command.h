@@ -37,7 +37,7 @@ int sf_subdev_cmd_flush();
 // gateway itself, `dpids` an array of numbers. They answer by reports.
 int sf_handle_dp_query(DP_CMD_TYPE_E source, const cJSON* dev_ids, const cJSON* dpids);
 
-// 1 when the first DP of the command has its value already, or is about to get
+// 1 when each DP of the command has its value already, or is about to get
 // it; else 0. The command needs a "cid".
 int sf_dp_cmd_is_current(const cJSON* cmd);
 

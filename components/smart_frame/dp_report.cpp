@@ -138,7 +138,6 @@ struct NOW_S {
 // Whether the value goes into the message. What is news is stored in any case.
 bool accept(const REPORT_S& r, size_t place, DP_CNTL_S& dp, const NOW_S& now,
             DP_RATE_RULE_S& held) {
-    if (r.opt.only_unknown && dp.pv_stat != PV_NONE) return false;
     if (r.is_raw())
         dp.update_ms = now.ms;
     else
@@ -183,6 +182,9 @@ uint32_t filter(REPORT_S& r, DP_SET& ids) {
     {
         const std::lock_guard lock(r.dev->mtx);
         for (size_t i = 0; i < r.count(); ++i) {
+            // A value that is outdated is not for the hooks either.
+            if (r.valid[i] && r.opt.only_unknown)
+                r.valid[i] = r.dev->find(r.dpid(i))->pv_stat == PV_NONE;
             if (!r.valid[i]) continue;
             DP_RATE_RULE_S rule;
             r.accepted[i] = accept(r, i, *r.dev->find(r.dpid(i)), now, rule);
@@ -342,7 +344,7 @@ int run(REPORT_S& r) {
     if (r.out)
         PR_DEBUG("dp rept_type:%d, chan:%u, data:%s", r.what.type, unsigned(r.channels),
                  r.out->shown());
-    return ret == 0 && r.out && r.out->done ? dp_send_wait(*r.out) : ret;
+    return ret;
 }
 
 // --- hooks
@@ -433,8 +435,8 @@ int ty_dp_report(const SF_DP_REPT_S& report, const DP_REPT_OPT_S& opt) {
                   .cid = gw_is_self_dev_id(report.dev_id) ? std::string_view() : report.dev_id};
     int ret = run(r);
     if (ret == DP_NOTHING_LEFT) ret = 0;
-    run_post_hooks(*hooks, r, ret);
-    return ret;
+    run_post_hooks(*hooks, r, ret);  // first: a rule must not wait for the broker
+    return ret == 0 && r.out && r.out->done ? dp_send_wait(*r.out) : ret;
 }
 
 int dev_report_dp_json_async(std::string_view dev_id, std::span<const OBJ_DP_S> dps) {

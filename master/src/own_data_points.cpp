@@ -13,7 +13,9 @@ GW_DP_CBS_S OwnDataPoints::callbacks() {
 
 void OwnDataPoints::set(const SF_OBJ_CMD_S& cmd) {
     // Also values that are no news: the phone waits for each one that it has set.
-    const int ret = dev_report_dp_query_async({}, cmd.dps);
+    // Not as the answer to a query, which would run no rule.
+    const int ret =
+        ty_dp_report({.dps = cmd.dps.data(), .cnt = uint32_t(cmd.dps.size())}, {.force = true});
     if (ret != 0) PR_WARN("report of %zu own data points: %d", cmd.dps.size(), ret);
 }
 

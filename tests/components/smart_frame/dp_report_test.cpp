@@ -270,6 +270,16 @@ TEST_F(DpReport, ShowsHooksTheWholeReport) {
     EXPECT_EQ(sf_regist_dp_rept_cb({}), -22);
 }
 
+TEST_F(DpReport, ShowsHooksAWaitingReportBeforeTheBrokerAnswers) {
+    const auto answer = [](int, const SF_DP_REPT_S&) {
+        world_ack(-7);
+        return 0;
+    };
+    ASSERT_EQ(sf_regist_dp_rept_cb({.dp_rept_post_cb = answer}), 0);
+    const OBJ_DP_S value = number(2, 7);
+    EXPECT_EQ(dev_report_dp_stat_sync_extend(LAMP, {&value, 1}, 5, true), -7);
+}
+
 // --- rate rules
 
 TEST_F(DpReport, HoldsBackByTheRulesOfTheCloud) {
