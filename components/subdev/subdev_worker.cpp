@@ -71,7 +71,7 @@ SUBDEV_DELAY subdev_wait_for_cloud() {
 
 // --- timers
 
-SubdevTimer::SubdevTimer(std::function<void()> expire) {
+SubdevTimer::SubdevTimer(std::function<void()> expire, GW_THRD_POOL_HDL thread) : thread_(thread) {
     const auto run = [this, expire = std::move(expire)] {
         {
             const std::lock_guard lock(mtx_);
@@ -79,7 +79,7 @@ SubdevTimer::SubdevTimer(std::function<void()> expire) {
         }
         expire();
     };
-    const int ret = gw_thread_pool_cr_tm_msg_hand(base().thread, run, timer_);
+    const int ret = gw_thread_pool_cr_tm_msg_hand(thread_, run, timer_);
     if (ret != 0) PR_ERR("cr_tm_msg_hand fail:%d", ret);  // and each start fails
 }
 
@@ -90,7 +90,7 @@ int SubdevTimer::start(int64_t delay_ms) {
 
     // To the runtime a period of 0 means the one given last.
     const auto period_ms = uint64_t(std::max<int64_t>(delay_ms, 1));
-    const int ret = gw_thread_pool_start_tm_msg(base().thread, timer_, period_ms, TIMER_ONCE);
+    const int ret = gw_thread_pool_start_tm_msg(thread_, timer_, period_ms, TIMER_ONCE);
     if (ret == 0) due_ms_ = now_ms + delay_ms;
     lock.unlock();
     if (ret != 0) PR_ERR("gw_thread_pool_start_tm_msg:%d", ret);
@@ -99,11 +99,14 @@ int SubdevTimer::start(int64_t delay_ms) {
 
 // --- workers
 
-SubdevWorker::SubdevWorker(SUBDEV_PASS_CB wait, SUBDEV_PASS_CB pass, Handle handle)
+SubdevWorker::SubdevWorker(SUBDEV_PASS_CB wait, SUBDEV_PASS_CB pass, const SUBDEV_PLACE_S& place)
     : wait_(std::move(wait)),
       pass_(std::move(pass)),
-      runs_(base().passes),
-      timer_([this] { on_timer(); }) {
+      runs_(place.passes),
+      timer_([this] { on_timer(); }, place.thread) {}
+
+SubdevWorker::SubdevWorker(SUBDEV_PASS_CB wait, SUBDEV_PASS_CB pass, Handle handle)
+    : SubdevWorker(std::move(wait), std::move(pass), {base().thread, base().passes}) {
     if (handle == Handle::own) (void)gw_thread_pool_temp_get(runs_);  // else it shares
 }
 

@@ -24,13 +24,15 @@ GW_THRD_POOL_HDL subdev_base_get_thread();
 int subdev_base_post(std::function<void()> work);      // to "subdev_mod"
 int subdev_base_temp_add(std::function<void()> work);  // in turn with the passes
 
-// Calls back once on "subdev_mod".
+// Calls back once, on "subdev_mod" or on another pool thread.
 class SubdevTimer final {
 public:
-    explicit SubdevTimer(std::function<void()> expire);
+    explicit SubdevTimer(std::function<void()> expire,
+                         GW_THRD_POOL_HDL thread = subdev_base_get_thread());
     int start(int64_t delay_ms);
 
 private:
+    const GW_THRD_POOL_HDL thread_;
     std::mutex mtx_;  // guards due_ms_, and keeps the starts of timer_ in its order
     std::optional<int64_t> due_ms_;
     TM_MSG_HANDLE timer_;
@@ -39,6 +41,12 @@ private:
 using SUBDEV_DELAY = std::optional<int64_t>;  // milliseconds until the next time, if any
 using SUBDEV_PASS_CB = std::function<SUBDEV_DELAY()>;
 
+// For the workers of another service, which take turns among themselves only.
+struct SUBDEV_PLACE_S {
+    GW_THRD_POOL_HDL thread = nullptr;  // of their timers
+    GW_THRD_TEMP_HDL passes;
+};
+
 class SubdevWorker final {
 public:
     enum class Handle { shared, own };
@@ -46,6 +54,7 @@ public:
     // `wait` is asked first, quickly and maybe twice: a delay from it puts the pass
     // off. It may be empty.
     SubdevWorker(SUBDEV_PASS_CB wait, SUBDEV_PASS_CB pass, Handle handle = Handle::shared);
+    SubdevWorker(SUBDEV_PASS_CB wait, SUBDEV_PASS_CB pass, const SUBDEV_PLACE_S& place);
     int start(int64_t delay_ms) { return timer_.start(delay_ms); }
 
 private:

@@ -88,7 +88,9 @@ int write_sequence(std::string_view name) {
         const std::lock_guard lock(st.mtx);
         if (st.directory.empty()) return OPRT_COM_ERROR;
         path = st.directory + std::string(FILE_PREFIX) + std::string(name);
-        text = join(st.sequences.find(name)->second);
+        const auto found = st.sequences.find(name);
+        if (found == st.sequences.end()) return OPRT_NOT_FOUND;
+        text = join(found->second);
     }
     return replace_file(path, bytes_of(text));
 }
@@ -227,11 +229,20 @@ int log_seq_add_str_flush(std::string_view name, uint8_t id, uint8_t kind, std::
     return ret == OPRT_OK ? write_sequence(name) : ret;
 }
 
-int log_seq_add_num_flush(std::string_view name, uint8_t id, uint8_t kind, int64_t value) {
+int log_seq_add_num(std::string_view name, uint8_t id, uint8_t kind, int64_t value) {
     std::array<char, 24> text;
     snprintf(text.data(), text.size(), kind == LOG_SEQ_HEX ? "%llx" : "%lld",
              static_cast<long long>(value));
-    return log_seq_add_str_flush(name, id, kind, text.data());
+    return log_seq_add_str(name, id, kind, text.data());
+}
+
+int log_seq_add_num_flush(std::string_view name, uint8_t id, uint8_t kind, int64_t value) {
+    const int ret = log_seq_add_num(name, id, kind, value);
+    return ret == OPRT_OK ? write_sequence(name) : ret;
+}
+
+int log_seq_flush(std::string_view name) {
+    return write_sequence(name);
 }
 
 int online_log_runstat_pub(std::string_view text) {

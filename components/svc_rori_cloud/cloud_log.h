@@ -22,6 +22,8 @@ constexpr int OPRT_LOG_SEQ_NAME = -1031;
 int log_seq_init(const std::string& directory);
 int log_seq_set_max_cnt(uint32_t count);  // records of a sequence, at least 10
 int log_seq_add_str(std::string_view name, uint8_t id, uint8_t kind, std::string_view value);
+int log_seq_add_num(std::string_view name, uint8_t id, uint8_t kind, int64_t value);
+int log_seq_flush(std::string_view name);  // -6: it has no record
 int log_seq_add_str_flush(std::string_view name, uint8_t id, uint8_t kind, std::string_view value);
 int log_seq_add_num_flush(std::string_view name, uint8_t id, uint8_t kind, int64_t value);
 inline int log_seq_add_flush(std::string_view name, uint8_t id, uint8_t kind,
