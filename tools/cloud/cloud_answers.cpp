@@ -15,6 +15,7 @@ std::span<const CLOUD_FAMILY_S* const> cloud_families() {
         &CLOUD_CLUSTER,      //
         &CLOUD_DATA_POINTS,  //
         &CLOUD_LOCKS,        //
+        &CLOUD_RULES,        //
         &CLOUD_SCHEDULES,    //
         &CLOUD_SETTINGS,     //
         &CLOUD_SUB_DEVICES,  //

@@ -13,6 +13,7 @@ TOPICS cloud_commands(StandInCloud& cloud);
 TOPIC_S cloud_device_commands(StandInCloud& cloud);
 TOPIC_S cloud_gateway_commands(StandInCloud& cloud);
 TOPIC_S cloud_lock_commands(StandInCloud& cloud);
+TOPIC_S cloud_rule_commands(StandInCloud& cloud);
 
 // For the rows, also those of other peers. Each ends the command when it isn't so.
 void command_needs_cloud(const StandInCloud& cloud);  // it is on
@@ -26,3 +27,10 @@ struct TYPED_DP_S {
 // A value that the device's schema lets a command set. `dir` is the cloud's.
 TYPED_DP_S command_dp(const CLOUD_HOME_S& home, const std::string& dir, const std::string& device,
                       const std::string& dp, const std::string& value);
+// The same for a value that the device may report.
+TYPED_DP_S command_dp_value(const CLOUD_HOME_S& home, const std::string& dir,
+                            const std::string& device, const std::string& dp,
+                            const std::string& value);
+
+// The JSON of a rule, from the arguments of `rule add`.
+std::string command_rule(const CLOUD_HOME_S& home, const std::string& dir, const WORDS& words);

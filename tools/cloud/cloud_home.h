@@ -52,6 +52,16 @@ struct CLOUD_CLUSTER_S {
     std::vector<std::string> members = {};
 };
 
+constexpr char CLOUD_RULE_TAKEN[] = "200";
+
+struct CLOUD_RULE_S {
+    std::string gw;        // device id of the gateway that is told of it
+    int linkage_type = 1;  // 1: that gateway's own; 2: of all gateways of its home
+    int64_t modified = 0;  // "gmtModified"
+    std::string json = {};
+    std::string code = {};  // of the takeover; empty: no word yet
+};
+
 struct CLOUD_HOME_S {
     uint32_t serial = 0;  // of the last message sent
     std::string listen;   // where the cloud ran the last time
@@ -63,6 +73,8 @@ struct CLOUD_HOME_S {
     int64_t timers_changed = 0;  // posix seconds
     std::string timers = "[]";
     std::map<std::string, std::string> metas;
+    std::map<std::string, CLOUD_RULE_S> rules;        // by id
+    int64_t rules_modified = 0;                       // the newest time given to one
     std::map<std::string, CLOUD_CLUSTER_S> clusters;  // by the name of the home
 };
 

@@ -69,6 +69,12 @@ enum class CLOUD_SPOIL_E {
     FOREIGN,  // sealed for another request
 };
 
+struct CLOUD_RULE_OPTIONS_S {
+    bool tell = true;      // false: as if the gateway were offline
+    int linkage_type = 1;  // see CLOUD_RULE_S
+    std::string gateway = "gw";
+};
+
 constexpr int CLOUD_WAIT_MS = 10000;
 constexpr int CLOUD_PERMIT_ANSWER = 201;  // a protocol
 
@@ -143,6 +149,14 @@ public:
     int timers(std::string_view list);
     std::string list() const;   // the devices as a text, each with its data points
     CLOUD_HOME_S home() const;  // a copy of all that it knows
+
+    // Automation rules. One that is put replaces that with its "id", and gets a new
+    // "gmtModified". -2: it has no id, or there is no such rule.
+    int put_rule(std::string_view json, const CLOUD_RULE_OPTIONS_S& options = {});
+    int remove_rule(const std::string& id, bool tell = true);
+    int run_rule(const std::string& id);  // asks its gateway to
+    // The code of the rule as it is now, such as "200"; empty when the time is over.
+    std::string wait_takeover(const std::string& id, int timeout_ms = CLOUD_WAIT_MS);
 
     // Messages to a gateway; 0 once the broker has them. `data` is JSON text;
     // `members` is a JSON object whose members stand beside "data". `line`, here

@@ -1,10 +1,13 @@
 #include "tools/home/home.h"
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "runtime/tal_log.h"
+#include "tools/phone/stand_in_phone.h"
 #include "tools/radio/radio_commands.h"
 
 namespace fs = std::filesystem;
@@ -13,8 +16,11 @@ namespace {
 
 // A gateway tries again after a minute at the latest, and a little more by chance.
 constexpr int RECONNECT_MS = 90'000;
-constexpr size_t FIRST_MACHINE = 11;                     // the last number of its address
+constexpr size_t FIRST_MACHINE = 11;  // the last number of its address
+constexpr std::chrono::milliseconds LOOK_PAUSE{50};
 constexpr char GATEWAY_STARTED[] = "state change from";  // in its log
+// The network is up a little earlier, but until then the gateway drops what devices say.
+constexpr char ZIGBEE_STARTED[] = "rori_zigbee_init_commplete_process finish";
 
 void lay_over(cJSON* base, const cJSON* changes) {
     const cJSON* change = nullptr;
@@ -28,6 +34,18 @@ void lay_over(cJSON* base, const cJSON* changes) {
         if (!cJSON_IsNull(change))
             cJSON_AddItemToObject(base, change->string, cJSON_Duplicate(change, true));
     }
+}
+
+// True at once for a gateway that no phone has a key for.
+bool wait_for_phone_service(const StandInCloud& cloud) {
+    using namespace std::chrono;
+    if (!cloud.home().devices.contains(cloud.device_id())) return true;
+    const auto until = steady_clock::now() + milliseconds(HOME_WAIT_MS);
+    while (StandInPhone(LAN_NAMESPACE).connect(GATEWAY_IP, cloud.local_key()) != 0) {
+        if (steady_clock::now() > until) return false;
+        std::this_thread::sleep_for(LOOK_PAUSE);
+    }
+    return true;
 }
 
 }  // namespace
@@ -105,9 +123,12 @@ bool Home::configure(std::string_view json, const std::string& file) {
 }
 
 bool Home::power_cut() {
+    const bool had_zigbee = radio.state().up && gateway.logged(ZIGBEE_STARTED);
     gateway.kill();
     cloud.forget_session();
-    return gateway.restart() && gateway.wait_log(GATEWAY_STARTED) && wait_for_cloud_session();
+    if (!gateway.restart() || !gateway.wait_log(GATEWAY_STARTED)) return false;
+    if (cloud.is_on()) return wait_for_cloud_session();
+    return wait_for_phone_service(cloud) && (!had_zigbee || gateway.wait_log(ZIGBEE_STARTED));
 }
 
 bool Home::power_on(Machine& machine) {

@@ -48,7 +48,8 @@ public:
     bool join(const Machine& machine);
     std::string device_id(const Machine& machine) const;  // empty: it was never bound
 
-    // These return when the gateway is back.
+    // These return when the gateway is back: in the cloud, or while that is off, for
+    // phones and with its Zigbee network.
     bool power_cut();
     bool power_on(Machine& machine);  // after `program.kill()`
     bool cloud_on();

@@ -1,4 +1,5 @@
 // The prompt's table: the topics of each peer, and the rows of the home itself.
+#include <algorithm>
 #include <sstream>
 
 #include "runtime/tal_os.h"
@@ -10,6 +11,7 @@
 namespace {
 
 constexpr int DAY_S = 86400;
+constexpr uint32_t PRESS_MS = 500;
 
 void do_power_cut(Home& home, const WORDS&, std::ostream& out) {
     if (home.form() == HOME_CLUSTER) command_mistake("there are several; try: power gw1 off");
@@ -66,6 +68,18 @@ RADIO_APP_S app_of(StandInCloud& cloud) {
             }};
 }
 
+// A press takes as long as a hand would, so that in a pipe too the next line finds
+// what it has set off.
+TOPIC_S device_commands(Home& home) {
+    TOPIC_S topic = radio_commands(home.radio, app_of(home.cloud));
+    COMMAND_S& press = *std::ranges::find(topic.commands, "press", &COMMAND_S::name);
+    press.run = [run = press.run](const WORDS& args, std::ostream& out) {
+        run(args, out);
+        tal_system_sleep(PRESS_MS);
+    };
+    return topic;
+}
+
 TOPIC_S own_commands(Home& home) {
     return {
         "The home",
@@ -89,8 +103,7 @@ TOPIC_S own_commands(Home& home) {
 
 TOPICS home_commands(Home& home) {
     TOPICS topics = cloud_commands(home.cloud);
-    if (home.form() != HOME_CLUSTER)
-        topics.push_back(radio_commands(home.radio, app_of(home.cloud)));
+    if (home.form() != HOME_CLUSTER) topics.push_back(device_commands(home));
     topics.push_back(
         phone_commands({"phone ", LAN_NAMESPACE, CLOUD_DIR, [&home] { return home.cloud.home(); },
                         [&home] { return home.cloud.is_on(); }}));
