@@ -11,6 +11,7 @@
 #include "runtime/json_ptr.h"
 #include "runtime/sw_timer.h"
 #include "runtime/uni_time.h"
+#include "runtime/workq.h"
 #include "smart_frame/dp_rate.h"
 #include "smart_frame/dp_sync.h"
 
@@ -283,6 +284,10 @@ TEST_F(DpReport, ShowsHooksAWaitingReportBeforeTheBrokerAnswers) {
 // --- rate rules
 
 TEST_F(DpReport, HoldsBackByTheRulesOfTheCloud) {
+    // The sync would send what is held back in between, so its queue waits for the end.
+    std::promise<void> end;
+    ASSERT_EQ(tal_workq_schedule(WORKQ_HIGHPRI, [over = end.get_future().share()] { over.wait(); }),
+              0);
     const auto configure = [](const char* text) {
         const JSON_PTR json(cJSON_Parse(text));
         return rori_devos_set_rate_rule(json.get());
