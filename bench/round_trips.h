@@ -24,14 +24,15 @@ struct TIMES_S {
 }
 
 // `round` gives its own time.
-inline TIMES_S measure_ms(const char* what, const std::function<double(int round)>& round) {
+inline TIMES_S measure_ms(const char* what, const std::function<double(int round)>& round,
+                          int rounds = ROUNDS) {
     std::vector<double> times;
-    for (int i = 0; i < ROUNDS; i++) {
+    for (int i = 0; i < rounds; i++) {
         times.push_back(round(i));
         std::this_thread::sleep_for(std::chrono::milliseconds(5));  // what it caused has ended
     }
     std::ranges::sort(times);
-    const TIMES_S found = {times[ROUNDS / 2], times[ROUNDS * 99 / 100]};
+    const TIMES_S found = {times[rounds / 2], times[rounds * 99 / 100]};
     std::printf("%-34s median %7.3f ms, 99%% %7.3f ms\n", what, found.median_ms, found.p99_ms);
     return found;
 }

@@ -17,6 +17,9 @@
 #include "runtime/log_call.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_random.h"
+#include "scene_linkage/cloud/rule_sync.h"
+#include "scene_linkage/scene_linkage.h"
+#include "scene_linkage/store/rule_set.h"
 #include "smart_frame/dp_codec.h"
 #include "smart_frame/dp_command.h"
 #include "storage/gw_kv_db.h"
@@ -98,7 +101,11 @@ void clear_former_home() {
         LOG_CALL(clear_home_data());
 }
 
-int on_reset(void* data) {
+int gw_mgr_prod_chg_cb(void*) {
+    return clear_home_data();
+}
+
+int gw_mgr_dev_reset_cb(void* data) {
     lan_cluster_forget_home();
     if (reinterpret_cast<intptr_t>(data) == GW_RESET_DATA_FACTORY) return clear_home_data();
 
@@ -128,7 +135,7 @@ void sync_with_cloud() {
     constexpr uint32_t MIN_S = 180;
     constexpr uint32_t SPREAD_S = 420;  // not all homes at once after an outage
     const uint32_t delay_ms = (MIN_S + uni_random_range(SPREAD_S)) * 1000;
-    LOG_CALL(scene_linkage_update_from_server(0, delay_ms));
+    LOG_CALL(scene_linkage_update_from_server(LINKAGE_OWN, delay_ms));
     LOG_CALL(lan_scene_linkage_master_stat_cb(1));
     LOG_CALL(gw_subdev_on_mq_con(1));
     LOG_CALL(group_scene_query_delay_start());
@@ -345,8 +352,8 @@ int gw_mgr_pre_init() {
         {"activate.post", on_activated},
         {"dev.run", on_run},
         {"cad.update", [](void*) { return subdev_sto_old_type_upgrade(); }},
-        {"prod.chg", [](void*) { return clear_home_data(); }},
-        {"dev.reset", on_reset},
+        {"prod.chg", gw_mgr_prod_chg_cb},
+        {"dev.reset", gw_mgr_dev_reset_cb},
         {"dev.reset.gw", on_cloud_reset},
     };
     for (const auto& s : subscriptions)

@@ -24,12 +24,6 @@ DEV_IF_PTR rori_iot_get_dev_if(std::string_view dev_id);
 
 // --- automation
 
-void scene_linkage_set_init_sync_cloud(int on);  // 0: the init leaves the stored rules alone
-int scene_linkage_init();
-// Fetches the cloud's rules (of the linkage types 0 and 1) after the delay.
-int scene_linkage_update_from_server(int linkage_type, uint32_t delay_ms);
-int scene_linkage_rule_storage_clear_all();
-int scene_linkage_set_app_inited(int inited);
 int lan_scene_linkage_init(std::string_view gw_id);
 int lan_scene_linkage_master_stat_cb(int cloud_connected);
 

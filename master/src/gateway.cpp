@@ -7,6 +7,7 @@
 #include "rori_iot_sdk/rori_iot_sdk.h"
 #include "rori_iot_sdk/sdk_handlers.h"
 #include "runtime/tal_log.h"
+#include "scene_linkage/rule/scene_name.h"
 #include "storage/gw_records.h"
 #include "storage/rcd_db.h"
 #include "svc_devos/rori_devos_reset.h"

@@ -1,0 +1,39 @@
+// Private to the parser: its sections, and the readers that they share.
+//
+// A section gives 0 or the parser's result, logs why, and may leave its output half
+// filled. `idx` is the place of an element in its array, for the log.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "runtime/json_ptr.h"
+#include "scene_linkage/rule/rule.h"
+
+// parse_conditions.cpp. The match type is set before; `expr` serves MATCH_EXPR.
+int conditions_parse(const cJSON* conditions, const std::string& expr, COND_SET_S& out);
+int sta_conditions_parse(const cJSON* conditions, STA_COND_SET_S& out);
+
+// parse_times.cpp
+int time_point_parse(const cJSON* expr, int idx, TIME_POINT_S& out);
+int scene_linkage_time_cond_parse(const cJSON* rule, std::optional<TIME_COND_S>& out);
+int pre_condition_parse(const cJSON* preconditions, std::optional<PRE_COND_SET_S>& out);
+
+// parse_actions.cpp
+int actions_parse(const cJSON* actions, ACTION_SET_S& out);
+
+// parse_readers.cpp
+
+// Logs an error, and gives -1.
+[[gnu::format(printf, 1, 2)]] int rule_refuse(const char* format, ...);
+
+// The member, if it is of that kind (cJSON_Array, ...); else null.
+const cJSON* rule_member(const cJSON* object, const char* name, int kind);
+// A member that is a number, or a text that begins with one. Another text is 0.
+std::optional<int64_t> rule_number(const cJSON* object, const char* name);
+std::optional<int32_t> rule_number_text(const cJSON* object, const char* name);
+
+// The device that a condition ("cond") or an action ("act") means: its "nodeId",
+// unless that is empty or its "entityId" is a gateway.
+std::optional<std::string> rule_entity(const cJSON* element, const char* what);

@@ -1,0 +1,257 @@
+#include "scene_linkage/run/actions.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <set>
+#include <utility>
+
+#include "group_scene/group_scene_cmd.h"
+#include "home_security/home_security.h"
+#include "runtime/log_call.h"
+#include "runtime/tal_os.h"
+#include "runtime/uni_text.h"
+#include "scene_linkage/cloud/exe_log.h"
+#include "scene_linkage/run/alarm_rules.h"
+#include "scene_linkage/run/conditions.h"
+#include "scene_linkage/run/lan_hooks.h"
+#include "scene_linkage/run/multi_control.h"
+#include "scene_linkage/run/rule_dp_commands.h"
+#include "scene_linkage/scene_linkage_base.h"
+
+namespace {
+
+constexpr uint32_t PAUSE_MS = 30;
+constexpr uint32_t GROUP_PAUSE_MS = 200;
+constexpr size_t DELAYS_MAX = 1000;
+
+using SCENE_NUMBERS = std::pair<long, long>;  // group, scene
+
+// One rule's way through its actions.
+struct WALK_S {
+    RULE_EXE_S& exe;
+    const size_t first;
+    const WALK_S* const caller;  // whose action has triggered this rule
+    size_t index = first;
+    // A local scene stands once for each of its devices, and runs once.
+    std::optional<SCENE_NUMBERS> first_scene = {};
+    std::set<std::pair<std::string, SCENE_NUMBERS>> lan_scenes = {};
+
+    int place() const { return int(index); }  // for the log
+};
+
+// None: on to the next action. Else the walk ends with this result.
+using END = std::optional<int>;
+constexpr END GO_ON = std::nullopt;
+
+int walk(RULE_EXE_S& exe, size_t first, const WALK_S* caller);
+
+// --- commands
+
+void send(const ACTION_S& action, JSON_PTR cmd) {
+    (void)scene_linkage_dp_cmd_send(DP_CMD_AUTOMATION, std::move(cmd), action.check);  // logs
+}
+
+void send_to_owner(const WALK_S& at, const ACTION_S& action, const std::string& cmd) {
+    PR_DEBUG("action<%d> is dp cmd:%s", at.place(), cmd.c_str());
+    if (lan_command_runs_here(action, cmd)) send(action, JSON_PTR(cJSON_Parse(cmd.c_str())));
+}
+
+void run_local_scene(WALK_S& at, const ACTION_S& action, const LOCAL_SCENE_S& scene) {
+    const SCENE_NUMBERS numbers = {std::strtol(scene.gid.c_str(), nullptr, 10),
+                                   std::strtol(scene.sid.c_str(), nullptr, 10)};
+    if (!action.parent_id.empty() && !at.lan_scenes.emplace(action.parent_id, numbers).second) {
+        PR_DEBUG("The same of gwid[%s] gid[%ld] sid[%ld] in one scence, don't send.",
+                 uni_printable(action.parent_id).c_str(), numbers.first, numbers.second);
+        return;
+    }
+    if (!lan_action_runs_here(LanHook::scene, action)) return;
+    if (at.first_scene == numbers) {
+        PR_DEBUG("The same of gid and sid in one scence, don't send.");
+        return;
+    }
+    if (!at.first_scene) at.first_scene = numbers;
+    PR_DEBUG("action<%d> is scene gid:%s sid:%s", at.place(), uni_printable(scene.gid).c_str(),
+             uni_printable(scene.sid).c_str());
+    LOG_CALL(group_scene_exec_local_scene(scene.gid, scene.sid));
+}
+
+END run_dp_issue(WALK_S& at, const ACTION_S& action) {
+    if (action.scene)
+        run_local_scene(at, action, *action.scene);
+    else
+        send_to_owner(at, action, action.command);
+    return GO_ON;
+}
+
+END run_group_issue(WALK_S&, const ACTION_S& action) {
+    PR_DEBUG("action is group cmd:%s", action.command.c_str());
+    send(action, JSON_PTR(cJSON_Parse(action.command.c_str())));
+    return GO_ON;
+}
+
+END run_toggle(WALK_S&, const ACTION_S& action) {
+    (void)scene_linkage_toggle(DP_CMD_AUTOMATION, action.cid, action.dpid, action.check);  // logs
+    return GO_ON;
+}
+
+END run_dp_step(WALK_S&, const ACTION_S& action) {
+    DP_STEP_S by = action.step;
+    by.step = by.step * by.max / 100;
+    (void)scene_linkage_dp_step(DP_CMD_AUTOMATION, action.cid, action.dpid, by, action.check);
+    return GO_ON;
+}
+
+// The first member serves all.
+END run_multi_control(WALK_S& at, const ACTION_S&) {
+    const ACTION_SET_S& actions = at.exe.rule->action_set;
+    if (actions.front().type != ACT_MULTI_CONTROL_GROUP) {
+        PR_ERR("multi action have other ac_tp:%d.", actions.front().type);
+        return OPRT_COM_ERROR;
+    }
+    for (at.index = 0; at.index < actions.size(); ++at.index) {
+        const JSON_PTR cmd = multi_command(at.exe, actions[at.index]);
+        if (!cmd) continue;
+        send_to_owner(at, actions[at.index], json_text(cmd));
+        tal_system_sleep(PAUSE_MS);
+    }
+    tal_system_sleep(GROUP_PAUSE_MS);
+    return 0;
+}
+
+// --- other rules, and the alarm
+
+// Rules may trigger each other in a circle, which only a delay makes harmless.
+bool is_under_way(const RULE_EXE_S& exe, const WALK_S* at) {
+    for (; at; at = at->caller)
+        if (&at->exe == &exe && at->first == 0) return true;
+    return false;
+}
+
+END run_rule_trigger(WALK_S& at, const ACTION_S& action) {
+    PR_DEBUG("action<%d> is rule:%s . begin to execute scene", at.place(),
+             uni_printable(action.rule_id).c_str());
+    RULE_EXE_S* other = rule_index_find(LINKAGE_OWN, action.rule_id);
+    if (!other && !action.parent_id.empty())
+        other = rule_index_find(LINKAGE_CLUSTER, action.rule_id);
+    if (!other) return GO_ON;
+    if (is_under_way(*other, &at)) {
+        PR_WARN("rule %s triggers itself, skipped", other->name());
+        return GO_ON;
+    }
+    if (const int ret = cond_set_detect(*other) ? walk(*other, 0, &at) : 0; ret != 0)
+        PR_ERR("__action_set_execute error:%d id:%s", ret, other->name());
+    PR_DEBUG("action<%d> rule<%s> execute finish", at.place(), other->name());
+    return GO_ON;
+}
+
+END run_armed_state(WALK_S& at, const ACTION_S& action) {
+    if (at.exe.conditions.empty()) return GO_ON;
+    const std::string mode = std::to_string(action.mode);
+    const std::string& origin = at.exe.conditions.front().dp_exp.cid;
+    PR_DEBUG("set secure mode:%s,node_id:%s", mode.c_str(), uni_printable(origin).c_str());
+    if (mode != SECURITY_DISARMED && home_security_get_alarm_status() != 0)
+        PR_WARN("Alarming, don't set dev mode.\n");
+    else
+        LOG_CALL(rori_iot_home_security_set(mode, origin));
+    return GO_ON;
+}
+
+// --- delays
+
+void resume(RULE_EXE_S& exe, size_t index) {
+    PR_DEBUG("delay_action_set.action_set:%s. index:%d.", exe.name(), int(index));
+    if (const int ret = walk(exe, index + 1, nullptr); ret != 0)
+        scene_linkage_exe_failure(exe.rule->id, ret, "action set execute");
+}
+
+int start_delay(RULE_EXE_S& exe, size_t index, int64_t delay_ms) {
+    if (RULE_DELAY_S::waiting >= DELAYS_MAX) return LINKAGE_ERR_POST;
+    const auto delay = exe.delays.emplace(exe.delays.end());
+    delay->timer = rule_timer_start(exe, delay_ms, [delay, index](RULE_EXE_S& its) {
+        its.delays.erase(delay);
+        resume(its, index);
+    });
+    if (delay->timer) return 0;
+    exe.delays.erase(delay);
+    return OPRT_COM_ERROR;
+}
+
+// The time to disarm after coming home. There is one for the whole home, so home
+// security keeps the timer.
+int start_alarm_delay(RULE_EXE_S& exe, size_t index, int64_t delay_ms) {
+    const auto expire = [borrowed = exe.weak_from_this(), index] {
+        if (home_security_set_alarm_delay_status(ALARM_DELAY_OVER) != 0) return;  // disarmed
+        if (const RULE_EXE_PTR held = borrowed.lock()) resume(*held, index);
+    };
+    const GW_THRD_POOL_HDL worker = scene_linkage_base_pool_get();
+    TM_MSG_HANDLE timer;
+    int ret = gw_thread_pool_cr_tm_msg_hand(worker, expire, timer);
+    if (ret == 0)
+        ret = home_security_alarm_delay_start(worker, scene_linkage_timer_ms(delay_ms), timer,
+                                              alarm_rule_mode(exe));
+    if (ret != 0) PR_ERR("sys_add_timer error, op_ret:%d.", ret);
+    return ret;
+}
+
+END run_delay(WALK_S& at, const ACTION_S& action) {
+    PR_DEBUG("action<%d> is sleep:%lld", at.place(), (long long)action.delay_ms);
+    if (action.delay_ms == 0) {
+        PR_DEBUG("delay time is 0");
+        return GO_ON;
+    }
+    if (at.exe.rule->ruleType != RULE_TYPE_ALARM)
+        return start_delay(at.exe, at.index, action.delay_ms);
+
+    if (home_security_get_alarm_status() == 1) {
+        PR_DEBUG("Home is waring...");
+        return GO_ON;
+    }
+    const int status = home_security_get_alarm_delay_status();
+    if (status == ALARM_DELAY_IDLE) return start_alarm_delay(at.exe, at.index, action.delay_ms);
+    if (status == ALARM_DELAY_RUNNING) {
+        PR_DEBUG("delay is doing, don't delay.");
+        return 0;
+    }
+    PR_DEBUG("delay is did, alarm.");
+    return GO_ON;
+}
+
+// --- the walk
+
+struct KIND_S {
+    ACTION_TYPE_E type;
+    const char* name;
+    END (*run)(WALK_S& at, const ACTION_S& action);
+    LanHook hook = LanHook::none;  // is offered the whole action first
+};
+
+constexpr KIND_S KINDS[] = {
+    {ACT_DP_ISSUE, "dp issue", run_dp_issue},
+    {ACT_RULE_TRIGGER, "rule", run_rule_trigger, LanHook::rule_trigger},
+    {ACT_DELAY, "delay", run_delay},
+    {ACT_MULTI_CONTROL_GROUP, "multi.", run_multi_control},
+    {ACT_TOGGLE, "toggle.", run_toggle, LanHook::toggle},
+    {ACT_ARMED_STATE, "secure mode", run_armed_state},
+    {ACT_DP_STEP, "dpstep.", run_dp_step, LanHook::dp_step},
+    {ACT_DEVICE_GROUP_DP_ISSUE, "group", run_group_issue, LanHook::group},
+};
+
+int walk(RULE_EXE_S& exe, size_t first, const WALK_S* caller) {
+    const ACTION_SET_S& actions = exe.rule->action_set;
+    for (WALK_S at = {exe, first, caller}; at.index < actions.size(); ++at.index) {
+        const ACTION_S& action = actions[at.index];
+        const auto kind = std::ranges::find(KINDS, action.type, &KIND_S::type);
+        if (kind == std::end(KINDS)) continue;
+        PR_DEBUG("action<%d> is %s", at.place(), kind->name);
+        if (lan_action_runs_here(kind->hook, action))
+            if (const END end = kind->run(at, action)) return *end;
+        tal_system_sleep(PAUSE_MS);
+    }
+    return 0;
+}
+
+}  // namespace
+
+int action_set_execute(RULE_EXE_S& exe) {
+    return walk(exe, 0, nullptr);
+}

@@ -1,0 +1,118 @@
+#include "scene_linkage/run/detection.h"
+
+#include "runtime/plat_clock.h"
+#include "runtime/tal_log.h"
+#include "runtime/uni_text.h"
+#include "runtime/uni_time.h"
+#include "scene_linkage/cloud/exe_log.h"
+#include "scene_linkage/cloud/offline_control.h"
+#include "scene_linkage/run/actions.h"
+#include "scene_linkage/run/alarm_rules.h"
+#include "scene_linkage/run/status_conditions.h"
+
+namespace {
+
+uint32_t back_offs = 0;  // of all rules
+
+void log_run(const RULE_EXE_S& exe, std::optional<size_t> trigger, int detail) {
+    UNI_TM_S now;
+    (void)uni_local_time_get(now);  // else 1970, as before the clock is set
+    const SCENE_LINKAGE_EXE_LOG_S log = {.rule_id = exe.rule->id,
+                                         .attr = uint8_t(exe.rule->linkage_type),
+                                         .cond_id = trigger ? int16_t(*trigger) : int16_t{-1},
+                                         .detail = detail,
+                                         .exe_time = uni_mktime(now)};
+    scene_linkage_seq_log_append(log);
+    scene_linkage_seq_log_exe_info_print(log);
+}
+
+void run_actions(RULE_EXE_S& exe, const char* failure) {
+    const int ret = action_set_execute(exe);
+    if (ret == 0) return;
+    PR_ERR("__action_set_execute error:%d", ret);
+    scene_linkage_exe_failure(exe.rule->id, ret, failure);
+}
+
+void on_deferral_over(RULE_EXE_S& exe, FLOW_STATE_E next) {
+    exe.deferral.reset();
+    if (exe.flow.state != FLOW_DEFERRED) return;
+    PR_DEBUG("is_once_flow: %d ", next == FLOW_IDLE);
+    exe.flow.state = next;
+    if (rule_detect(exe))
+        rule_run(exe);
+    else if (exe.flow.state == FLOW_RETRY)
+        exe.flow.state = FLOW_IDLE;
+}
+
+void defer(RULE_EXE_S& exe, int64_t delay_ms, FLOW_STATE_E next) {
+    PR_DEBUG("rule %s delay exe:%d ms", exe.name(), int(delay_ms));
+    exe.deferral =
+        rule_timer_start(exe, delay_ms, [next](RULE_EXE_S& its) { on_deferral_over(its, next); });
+    if (exe.deferral) exe.flow.state = FLOW_DEFERRED;
+}
+
+bool passes_flow_control(RULE_EXE_S& exe) {
+    const FLOW_VERDICT_S verdict = flow_step(exe.flow, plat_now_ms());
+    if (verdict.what == FLOW_VERDICT_S::space) defer(exe, verdict.delay_ms, FLOW_IDLE);
+    if (verdict.what == FLOW_VERDICT_S::back_off)
+        defer(exe, flow_back_off_ms(back_offs++), FLOW_RETRY);
+    PR_DEBUG("rule %s exe st:%d ", exe.name(), exe.flow.state);
+    if (verdict.what == FLOW_VERDICT_S::run) return true;
+    scene_linkage_exe_failure(exe.rule->id, LINKAGE_ERR_FLOW_CTRL, "flow ctrl");
+    return false;
+}
+
+}  // namespace
+
+bool rule_detect(RULE_EXE_S& exe, std::optional<size_t> trigger) {
+    const SCENE_LINKAGE_S& rule = *exe.rule;
+    if (rules_are_stopped() || !cond_set_detect(exe, trigger)) return false;
+    if (!pre_cond_set_judge(rule.pre_cond_set)) {
+        PR_DEBUG("not in right time to exec");
+        return false;
+    }
+    int status_index = -1;
+    if (rule.sta_cond_set && !sta_conditions_check(*rule.sta_cond_set, status_index)) {
+        PR_DEBUG("sta cond is not match");
+        return false;
+    }
+    PR_NOTICE("condition set is ok,then execute action set. scene:%s, %p", exe.name(),
+              static_cast<void*>(&exe));
+    if (!passes_flow_control(exe)) return false;
+
+    if (trigger)
+        PR_DEBUG("cond match idx:%d cid:%s dp:%d ", int(*trigger),
+                 uni_printable(exe.conditions[*trigger].dp_exp.cid).c_str(),
+                 exe.conditions[*trigger].dp_exp.dpid);
+    log_run(exe, trigger, status_index);
+    for (COND_STATE_S& state : exe.states)
+        if (state.stat == CS_READY) state.stat = CS_EXECUTED;
+    return true;
+}
+
+bool rule_detect_after(RULE_EXE_S& exe, std::span<const COND_MATCH_S> matches) {
+    const size_t trigger = matches.front().index;
+    PR_DEBUG("cond stat: %d.", exe.states[trigger].stat);
+    const bool is_alarm =
+        exe.rule->ruleType == RULE_TYPE_ALARM && exe.states[trigger].stat == CS_READY;
+    if (is_alarm && !alarm_rule_take(exe, matches)) return false;
+    return rule_detect(exe, trigger);
+}
+
+void rule_run(RULE_EXE_S& exe) {
+    PR_DEBUG("in work-queue. execute scene:%s begin", exe.name());
+    run_actions(exe, "action set execute");
+}
+
+void rule_run_as_scene(RULE_EXE_S& exe) {
+    PR_DEBUG("Will exe scene:%s.", exe.name());
+    if (!cond_set_detect(exe)) return;
+    log_run(exe, {}, 0);
+    run_actions(exe, "action set execute_2");
+}
+
+bool rules_are_stopped() {
+    const bool stopped = scene_linkage_offline_exe_cntl_is_stop();
+    if (stopped) PR_NOTICE("linkage was stopped");
+    return stopped;
+}

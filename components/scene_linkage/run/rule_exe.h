@@ -1,0 +1,72 @@
+// Private to run/: a rule in force, and where it is found. Only the rule worker
+// touches any of this.
+//
+// A rule owns its timers, and their callbacks only borrow it. So replacing or
+// deleting a rule ends all that it had pending.
+#pragma once
+
+#include <list>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "runtime/msg_module.h"
+#include "scene_linkage/rule/rule.h"
+#include "scene_linkage/run/flow_control.h"
+
+enum COND_STAT_E : uint8_t {
+    CS_INVALID = 1,   // it doesn't hold
+    CS_READY = 2,     // it holds, and may run the rule
+    CS_EXECUTED = 3,  // it holds, and has done so
+};
+
+struct COND_STATE_S {
+    COND_STAT_E stat = CS_INVALID;
+    bool reported = false;   // its DP was reported since the rule is in force
+    TM_MSG_HANDLE duration;  // while it has to hold a little longer
+};
+
+// Actions that wait behind a delay.
+struct RULE_DELAY_S {
+    RULE_DELAY_S() { ++waiting; }
+    ~RULE_DELAY_S() { --waiting; }
+    RULE_DELAY_S(const RULE_DELAY_S&) = delete;
+    RULE_DELAY_S& operator=(const RULE_DELAY_S&) = delete;
+
+    static inline size_t waiting = 0;  // in all rules
+    TM_MSG_HANDLE timer;
+};
+
+struct RULE_EXE_S : std::enable_shared_from_this<RULE_EXE_S> {
+    explicit RULE_EXE_S(SCENE_LINKAGE_PTR parsed);
+
+    const char* name() const { return printable_id.c_str(); }  // for the log
+
+    const SCENE_LINKAGE_PTR rule;
+    const std::string printable_id;
+    const std::span<const CONDITION_S> conditions;  // the rule's; none in a scene
+    std::vector<COND_STATE_S> states;               // one for each of them
+    FLOW_S flow;
+    TM_MSG_HANDLE deferral;
+    std::list<RULE_DELAY_S> delays;
+    std::optional<RULE_VALUE> group_value;  // of switches in step
+};
+using RULE_EXE_PTR = std::shared_ptr<RULE_EXE_S>;
+
+// Starts one of the rule's timers; null: failed.
+TM_MSG_HANDLE rule_timer_start(RULE_EXE_S& exe, int64_t delay_ms,
+                               std::function<void(RULE_EXE_S&)> expire);
+
+// --- the rules in force
+
+// Each also tells the filter of reports and the status conditions.
+void rule_index_put(const SCENE_LINKAGE_PTR& rule);  // in the place of one with its id
+bool rule_index_remove(int linkage_type, const std::string& rule_id);  // false: none
+void rule_index_clear(int linkage_type);
+
+RULE_EXE_S* rule_index_find(int linkage_type, const std::string& rule_id);  // null: none
+// The newest is the last. Both stay valid until the next of the changes above.
+std::span<const RULE_EXE_PTR> rule_index_all(int linkage_type);
+std::span<const RULE_EXE_PTR> rule_index_watching(int linkage_type, const std::string& dev_id);

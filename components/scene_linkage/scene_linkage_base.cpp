@@ -1,0 +1,80 @@
+#include "scene_linkage/scene_linkage_base.h"
+
+#include <algorithm>
+#include <any>
+#include <atomic>
+
+#include "runtime/tal_log.h"
+
+namespace {
+
+struct WORKER_S {
+    std::atomic<GW_THRD_POOL_HDL> thread = nullptr;  // set last
+    uint16_t job_id = 0;
+};
+
+WORKER_S worker;
+
+}  // namespace
+
+int scene_linkage_base_init() {
+    if (worker.thread) return 0;
+    GW_THRD_POOL_HDL thread = nullptr;
+    int ret = gw_thread_pool_get_self({.stack_size = 8192, .priority = 3, .name = "lkg_rule_exe"},
+                                      thread);
+    if (ret != 0) {
+        PR_ERR("gw_thread_pool_get_self fail %d", ret);
+        return ret;
+    }
+    const auto run = [](MESSAGE_S& msg) { std::any_cast<std::function<void()>&>(msg.data)(); };
+    ret = gw_thread_pool_reg_msgcb(thread, run, worker.job_id);
+    if (ret != 0) {
+        PR_ERR("gw_thread_pool_reg_msgcb fail %d", ret);
+        return ret;
+    }
+    worker.thread = thread;
+    return 0;
+}
+
+GW_THRD_POOL_HDL scene_linkage_base_pool_get() {
+    return worker.thread;
+}
+
+bool scene_linkage_is_worker() {
+    pid_t its = 0;
+    pid_t mine = 0;
+    return gw_thread_pool_get_thread_id(worker.thread, its) == 0 &&
+           gw_thread_pool_get_tid(mine) == 0 && its == mine;
+}
+
+int scene_linkage_post(std::function<void()> job) {
+    const int ret = gw_thread_pool_post_msg(worker.thread, worker.job_id, std::move(job));
+    if (ret != 0) PR_ERR("gw_thread_pool_post_msg fail:%d  ", ret);
+    return ret;
+}
+
+int scene_linkage_post_first(std::function<void()> job) {
+    const int ret = gw_thread_pool_post_instancy_msg(worker.thread, worker.job_id, std::move(job));
+    if (ret != 0) PR_ERR("gw_thread_pool_post_instancy_msg error:%d", ret);
+    return ret;
+}
+
+// To the runtime 0 means the time given last, and it counts in nanoseconds.
+uint64_t scene_linkage_timer_ms(int64_t delay_ms) {
+    constexpr int64_t CENTURY_MS = int64_t{100} * 365 * 86'400'000;
+    return uint64_t(std::clamp<int64_t>(delay_ms, 1, CENTURY_MS));
+}
+
+TM_MSG_HANDLE scene_linkage_timer_start(int64_t delay_ms, std::function<void()> expire) {
+    TM_MSG_HANDLE timer;
+    int ret = gw_thread_pool_cr_tm_msg_hand(worker.thread, std::move(expire), timer);
+    if (ret != 0) {
+        PR_ERR("gw_thread_pool_cr_tm_msg_hand error:%d", ret);
+        return nullptr;
+    }
+    ret = gw_thread_pool_start_tm_msg(worker.thread, timer, scene_linkage_timer_ms(delay_ms),
+                                      TIMER_ONCE);
+    if (ret == 0) return timer;
+    PR_ERR("gw_thread_pool_start_tm_msg error:%d", ret);
+    return nullptr;
+}

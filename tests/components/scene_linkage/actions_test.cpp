@@ -1,0 +1,242 @@
+#include "components/scene_linkage/rule_world.h"
+#include "lan/lan_frame_types.h"
+#include "scene_linkage/run/lan_hooks.h"
+#include "scene_linkage/run/rule_manager.h"
+#include "smart_frame/dp_model.h"
+#include "subdev/gw_subdev.h"
+#include "svc_rori_cloud/cloud_log.h"
+
+namespace {
+
+using RuleActions = Rules;
+
+TEXTS run_actions(const TEXTS& actions) {
+    put(rule("s", {}, actions));
+    run("s");
+    return commands();
+}
+
+std::string trigger(const std::string& id, const std::string& more = "") {
+    return act("ruleTrigger", "", "{}", "'entityId':'" + id + "'" + more);
+}
+
+std::string local_scene(const std::string& gid, const std::string& more = "") {
+    return act("dpIssue", "b", "{}", "'extraProperty':{'gid':'" + gid + "','sid':'2'}" + more);
+}
+
+TEST_F(RuleActions, GoInOrderAlsoAcrossADelay) {
+    const std::string group =
+        act("deviceGroupDpIssue", "", "{'cid':'c','ctype':2,'mbid':'7','dps':{'1':false}}");
+    put(rule("s", {}, {LIGHT_ON, "{}", local_scene("7"), local_scene("07"), wait(5), group}));
+    run("s");
+    EXPECT_THAT(take_notes(""), ElementsAre(R"(cmd b {"1":true})", "pause 30", "scene 7 2",
+                                            "pause 30", "pause 30"));
+    pass(4900);
+    EXPECT_THAT(commands(), IsEmpty());
+    pass(100);
+    EXPECT_THAT(commands(), ElementsAre(R"(c {"1":false} to 7)"));
+
+    run("s");
+    put(rule("s", {}, {LIGHT_ON, wait(5), group}));
+    pass(10'000, 1000);
+    EXPECT_THAT(commands(), ElementsAre(LIT));  // the old rule's rest went with it
+}
+
+TEST_F(RuleActions, RulesTriggerEachOtherButNotInACircle) {
+    put(rule("ping", {}, {LIGHT_ON, trigger("pong"), trigger("pong"), trigger("shut")}));
+    put(rule("pong", {}, {trigger("ping"), trigger("pong"), set("c", "{'1':true}")}));
+    put(rule("shut", {DOOR_OPENS}, {LIGHT_ON}));
+    run("ping");
+    EXPECT_THAT(commands(), ElementsAre(LIT, R"(c {"1":true})", R"(c {"1":true})"));
+
+    put(rule("blink", {}, {LIGHT_ON, wait(1), trigger("blink")}));
+    run("blink");
+    pass(3000, 1000);
+    EXPECT_EQ(commands().size(), 4u);
+}
+
+TEST_F(RuleActions, AtMostAThousandDelaysWait) {
+    put(rule("soon", {}, {wait(60), LIGHT_ON}));
+    put(rule("later", {}, {wait(120), LIGHT_ON}));
+    put(rule("half", {}, TEXTS(600, trigger("soon"))));
+    put(rule("flood", {}, TEXTS(600, trigger("later"))));
+    run("half");
+    run("flood");
+    pass(120'000, 60'000);
+    EXPECT_EQ(commands().size(), 1000u);
+    run("soon");
+    pass(60'000, 60'000);
+    EXPECT_THAT(commands(), ElementsAre(LIT));
+}
+
+TEST_F(RuleActions, AToggleTurnsTheValueThatIsOnItsWay) {
+    const TEXTS toggle = {act("toggle", "b", "{'1':0}"), act("toggle", "b", "{'3':0}"),
+                          act("toggle", "gone", "{'1':0}")};
+    EXPECT_THAT(run_actions(toggle), ElementsAre(LIT));
+    report("b", "{'1':true}");
+    EXPECT_THAT(run_actions(toggle), ElementsAre(R"(b {"1":false})"));
+    {
+        const auto lamp = get_dev_cntl("b");
+        const std::lock_guard lock(lamp->mtx);
+        lamp->find(1)->set_prop.prop_bool.value = 0;
+        lamp->find(1)->set_reported = false;
+        lamp->find(1)->reliable = true;
+    }
+    EXPECT_THAT(run_actions(toggle), ElementsAre(LIT));
+}
+
+TEST_F(RuleActions, AStepIsAShareOfTheMaximumAndStaysInItsRange) {
+    const struct {
+        const char* before;
+        const char* step;
+        int after;
+    } cases[] = {
+        {nullptr, "'min':-100,'max':300,'step':10,'type':'high'", 130},
+        {"500", "'min':0,'max':1000,'step':10,'type':'low'", 400},
+        {"-90", "'min':-100,'max':200,'step':10,'type':'low'", -100},
+        {"-90", "'min':-100,'max':200,'step':10,'type':'high'", -70},
+        {"190", "'min':-100,'max':200,'step':10,'type':'high'", 200},
+        {"1", "'min':0,'max':2000000000,'step':2000000000,'type':'high'", 2000000000},
+    };
+    for (const auto& c : cases) {
+        if (c.before) report("b", "{'3':" + std::string(c.before) + '}');
+        EXPECT_THAT(run_actions({act("dpStep", "b", "{'dpId':3," + std::string(c.step) + '}')}),
+                    ElementsAre(R"(b {"3":)" + std::to_string(c.after) + '}'));
+    }
+}
+
+TEST_F(RuleActions, CheckDropsOnlyWhatChangesNothing) {
+    const TEXTS dim = {
+        act("dpIssue", "b", "{'1':true,'3':500}", "'strategyProperty':{'check':true}")};
+    report("b", "{'1':true,'3':100}");
+    EXPECT_THAT(run_actions(dim), ElementsAre(R"(b {"1":true,"3":500})"));
+    report("b", "{'3':500}");
+    EXPECT_THAT(run_actions(dim), IsEmpty());
+}
+
+// Switches are named like "a1": device and DP.
+void keep_in_step(const std::string& id, const TEXTS& switches) {
+    TEXTS conditions;
+    TEXTS actions;
+    for (const std::string& name : switches) {
+        const std::string dp = name.substr(1);
+        conditions.push_back(when(name.substr(0, 1), "'$dp" + dp + "'", "'condType':2"));
+        actions.push_back(act("multiContrilGroup", name.substr(0, 1), "{}", "'dpId':" + dp));
+    }
+    put(rule(id, conditions, actions, "'matchType':1"));
+}
+
+TEST_F(RuleActions, SwitchesStayInStepAndEchoesEnd) {
+    keep_in_step("stair", {"a1", "b1", "c4"});
+    report("a", "{'1':true}");
+    EXPECT_THAT(commands(), ElementsAre(R"(a {"1":true})", LIT, R"(c {"4":"pir"})"));
+    EXPECT_THAT(take_notes("pause "), ElementsAre("30", "30", "30", "200"));
+    report("b", "{'1':true}");
+    report("c", "{'4':'far'}");
+    pass(3000, 1000);
+    EXPECT_THAT(commands(), IsEmpty());
+    report("c", "{'4':'none'}");
+    EXPECT_THAT(commands(),
+                ElementsAre(R"(a {"1":false})", R"(b {"1":false})", R"(c {"4":"none"})"));
+
+    keep_in_step("numbers", {"a3", "b4"});
+    report("a", "{'3':7}");  // the enum has no such place
+    EXPECT_THAT(commands(), ElementsAre(R"(a {"3":7})"));
+
+    keep_in_step("texts", {"a5", "b5"});
+    keep_in_step("twin", {"a5", "c5"});  // the newer one takes the report
+    report("a", R"({'5':'x\',\'1\':true'})");
+    EXPECT_THAT(commands(),
+                ElementsAre(R"(a {"5":"x\",\"1\":true"})", R"(c {"5":"x\",\"1\":true"})"));
+}
+
+TEST_F(RuleActions, OtherGatewaysGetTheirActionsThroughTheHooks) {
+    const auto hook = [](const char* name) {
+        return [name](const ACTION_S& action, bool& run_here) {
+            note("lan " + action.parent_id + ' ' + name);
+            run_here = action.parent_id == "gw1";
+            return 0;
+        };
+    };
+    scene_linkage_rule_reg_lan_toggle_cb(hook("toggle"));
+    scene_linkage_rule_reg_lan_rule_trigger_cb(hook("rule"));
+    scene_linkage_rule_reg_lan_scene_cb(hook("scene"));
+    scene_linkage_rule_reg_lan_dpstep_cb(hook("step"));
+    scene_linkage_rule_reg_lan_group_cb(hook("group"));
+    scene_linkage_rule_reg_lan_dpissue_cb(
+        [](std::string_view gw_id, std::string_view cmd, bool, bool& run_here) {
+            note("lan " + std::string(gw_id) + ' ' + std::string(cmd));
+            run_here = true;
+            return -1;
+        });
+    const std::string far = "'parentDevId':'gw2'";
+    put(rule("shared", {}, {LIGHT_ON}), LINKAGE_CLUSTER);
+    EXPECT_THAT(run_actions({
+                    act("dpIssue", "x", "{'1':true}", far),
+                    act("toggle", "b", "{'1':0}", far),
+                    act("dpStep", "b", "{'dpId':3,'min':0,'max':9,'step':1,'type':'low'}", far),
+                    act("deviceGroupDpIssue", "", "{'cid':'c','ctype':2,'mbid':'7','dps':{}}", far),
+                    local_scene("7", ',' + far),
+                    local_scene("7", ',' + far),
+                    trigger("shared", ',' + far),
+                    trigger("shared"),
+                    trigger("shared", ",'parentDevId':'gw1'"),
+                }),
+                ElementsAre(LIT));
+    EXPECT_THAT(take_notes("lan "),
+                ElementsAre(R"(gw2 {"cid":"x","dps":{"1":true}})", "gw2 toggle", "gw2 step",
+                            "gw2 group", "gw2 scene", "gw2 rule", "gw1 rule"));
+    EXPECT_THAT(take_notes("scene "), IsEmpty());
+}
+
+TEST_F(RuleActions, CloudAndPhonesRunScenes) {
+    put(rule("12345678901234567890", {}, {LIGHT_ON}));
+    GW_SUBDEV_MGR_CBS_S radio;
+    radio.gw_dev_scene_cb = [](auto...) { return 0; };
+    ASSERT_EQ(gw_subdev_reg_mgr_cbs(radio), 0);
+
+    EXPECT_EQ(deliver(403, "{'sceneId':'12345678901234567890'}"), 0);
+    EXPECT_EQ(deliver(403, "{'sceneId':'123456789012345678901'}"), 0);
+    EXPECT_EQ(deliver(403, "{'sceneId':7}"), -1);
+    const struct {
+        uint32_t type;
+        const char* text;
+        int ret;
+        const char* error;
+    } frames[] = {
+        {LAN_TYPE_SCENE_BY_ID, "{'sceneId':'12345678901234567890'}", 0, ""},
+        {LAN_TYPE_SCENE_BY_ID, "{'sceneId':null}", -8, "data format error"},
+        {LAN_TYPE_SCENE_BY_ID, "{'scene", -8, "data format error"},
+        {LAN_TYPE_SCENE, "{'gid':'7','sid':'2'}", 0, ""},
+        {LAN_TYPE_SCENE, "{'gid':'7','sid':2}", -8, "data format error"},
+        {LAN_TYPE_SCENE, "{'gid':'0','sid':'2'}", -1, "scene execute error"},
+    };
+    for (const auto& frame : frames) {
+        std::string error;
+        EXPECT_EQ(deliver_lan(frame.type, frame.text, error), frame.ret) << frame.text;
+        EXPECT_EQ(error, frame.error) << frame.text;
+    }
+    settle();
+    EXPECT_THAT(commands(), ElementsAre(LIT, LIT));
+    EXPECT_THAT(take_notes("scene "), ElementsAre("7 2", "0 2"));
+}
+
+TEST_F(RuleActions, TheLogIsWrittenOnceForAllThatHasHappened) {
+    ASSERT_EQ(log_seq_set_max_cnt(1000), 0);
+    const std::string path = dir.path() + "log_seq_linkage_info";
+    put(rule("s", {}, {LIGHT_ON}));
+    put(rule("r", {when("c", "'$dp1','==',true"), DOOR_OPENS}, {LIGHT_ON}, "'matchType':1"));
+    run("nobody");
+    pass(9000, 1000);
+    for (int i = 0; i < 70; ++i) run("s");
+    report("a", "{'1':true}");
+    EXPECT_EQ(file_text(path), "");
+    pass(1000, 1000);
+    const std::string text = file_text(path);
+    EXPECT_THAT(text, testing::StartsWith("0 4 nobody\n36 1 13058\n37 1 2\n"
+                                          "38 4 not found exe scene\n39 1 1\n2 3 "));
+    EXPECT_THAT(text, testing::HasSubstr("\n1 1 -1\n4 2 0\n0 4 s\n5 1 0\n9 1 63\n"));
+    EXPECT_THAT(text, testing::EndsWith("\n1 1 1\n4 2 0\n0 4 r\n9 1 64\n"));
+}
+
+}  // namespace

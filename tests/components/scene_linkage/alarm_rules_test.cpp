@@ -1,0 +1,139 @@
+#include <future>
+
+#include "components/scene_linkage/rule_world.h"
+#include "home_security/home_security.h"
+#include "home_security/needs.h"
+#include "runtime/uni_time.h"
+#include "scene_linkage/scene_linkage_base.h"
+#include "test_clock.h"
+
+namespace {
+
+constexpr char ALARM[] = "'ruleType':4";
+const std::string ARMED = when("", "'$mode','==','1'", "'entityType':12,'trigger':1");
+
+class AlarmRules : public Rules {
+protected:
+    void SetUp() override {
+        Rules::SetUp();
+        uni_time_set(SUNDAY_NOON, true);
+        ASSERT_EQ(home_security_init(), 0);
+    }
+
+    static void arm(const char* mode, int delay_s = 0) {
+        const std::string delays = json("{'1':" + std::to_string(delay_s) + '}');
+        ASSERT_EQ(rori_iot_home_security_set(mode, "user", delays), 0);
+        settle();
+    }
+
+    static TEXTS open_door(int64_t then_ms = 0) {
+        report("a", "{'1':false}");
+        report("a", "{'1':true}");
+        pass(then_ms, 500);
+        return commands();
+    }
+};
+
+TEST_F(AlarmRules, FireOnlyInTheirModeAndAfterTheTimeToLeave) {
+    put(rule("thief", {DOOR_OPENS, ARMED}, {wait(3), LIGHT_ON}, ALARM));
+    EXPECT_THAT(open_door(5000), IsEmpty());
+    report("a", "{'1':false}");
+    arm("1", 10);
+    EXPECT_THAT(open_door(5000), IsEmpty());
+    report("a", "{'1':false}");
+    pass(6000, 1000);
+
+    EXPECT_THAT(open_door(1500), IsEmpty());
+    EXPECT_EQ(home_security_get_alarm_delay_status(), ALARM_DELAY_RUNNING);
+    EXPECT_THAT(open_door(1000), IsEmpty());  // it neither starts anew nor goes at once
+    pass(500);
+    EXPECT_THAT(commands(), ElementsAre(LIT));
+    EXPECT_THAT(open_door(), ElementsAre(LIT));  // there is no second time to disarm
+}
+
+TEST_F(AlarmRules, ADoorThatWasOpenAtArmingIsBypassed) {
+    put(rule("thief", {DOOR_OPENS, ARMED}, {LIGHT_ON}, ALARM));
+    report("a", "{'1':true}");
+    arm("1");
+    pass(2000, 1000);
+    EXPECT_THAT(open_door(2000), IsEmpty());
+}
+
+TEST_F(AlarmRules, ADisarmStopsWhatIsDeferredOrDue) {
+    put(rule("thief", {DOOR_OPENS, ARMED}, {LIGHT_ON}, ALARM));
+    arm("1");
+    pass(2000, 1000);
+    EXPECT_THAT(open_door(), ElementsAre(LIT));
+    EXPECT_THAT(open_door(), IsEmpty());  // within the second
+    report("a", "{'1':true}");
+    arm("0");
+    pass(2000, 500);
+    EXPECT_THAT(commands(), IsEmpty());
+
+    put(rule("thief", {DOOR_OPENS, ARMED}, {wait(3), LIGHT_ON}, ALARM));
+    report("a", "{'1':false}");
+    arm("1");
+    pass(2000, 1000);
+    EXPECT_THAT(open_door(2000), IsEmpty());
+    ASSERT_EQ(home_security_get_alarm_delay_status(), ALARM_DELAY_RUNNING);
+    std::promise<void> expired;
+    ASSERT_EQ(scene_linkage_post([wait = expired.get_future().share()] {
+                  wait.wait();
+                  EXPECT_EQ(rori_iot_home_security_set("0", "user"), 0);
+              }),
+              0);
+    clock_pass(1000);
+    expired.set_value();
+    settle();
+    EXPECT_THAT(commands(), IsEmpty());
+}
+
+TEST_F(AlarmRules, ABrokenOneHarmsNoOther) {
+    put(rule("hall", {DOOR_OPENS}, {LIGHT_ON}));
+    put(rule("odd", {DOOR_OPENS, when("", "'$sun','==','up'", "'entityType':12")},
+             {set("c", "{'1':true}")}, "'ruleType':4,'matchType':1"));
+    EXPECT_THAT(open_door(), ElementsAre(LIT));
+}
+
+TEST_F(AlarmRules, TheCheckAtArmingListsWhatHoldsAlready) {
+    const auto listed = [](const TEXTS& conditions, const char* mode = "1") {
+        TEXTS all = conditions;
+        all.push_back(ARMED);
+        put(rule("thief", all, {LIGHT_ON}, ALARM));
+        TEXTS ids;
+        EXPECT_EQ(secne_linkage_parse_alarm(mode, ids), 0);
+        return ids;
+    };
+    for (const char* id : {"gw1", "a", "b"}) report(id, "{'1':true,'2':false,'3':60,'4':'pir'}");
+    EXPECT_THAT(listed({when("b", "'$dp3','>',50"), DOOR_OPENS, when("b", "'$dp4','==','pir'")}),
+                ElementsAre("b", "a"));
+    EXPECT_THAT(listed({DOOR_OPENS}, "2"), IsEmpty());
+    EXPECT_THAT(listed({when("a", "'$dp3','>',60"), when("a", "'$dp2'", "'condType':2"),
+                        when("c", "'$dp1','==',false"), when("gw1", "'$dp1','==',true"),
+                        when("a", "'$dp1','==',true", "'extraInfo':{'skipCheck':1}")}),
+                IsEmpty());
+    world.offline_device = "a";
+    EXPECT_THAT(listed({DOOR_OPENS}), IsEmpty());
+}
+
+// Arming asks the worker, which here is the one that arms.
+TEST_F(AlarmRules, ARuleArmsAndDuringAnAlarmOnlyDisarms) {
+    const auto button = [](const std::string& mode) {
+        put(rule("button", {when("c", "'$dp1'", "'condType':2")},
+                 {act("armedState", "", "{'mode':" + mode + '}')}));
+        report("c", "{'1':true}");
+        pass(2000, 1000);
+        return home_security_get_mode();
+    };
+    put(rule("thief", {DOOR_OPENS, ARMED}, {LIGHT_ON}, ALARM));
+    report("a", "{'1':true}");
+    arm("0");  // for its delay of 0
+    EXPECT_EQ(button("1"), "1");
+    EXPECT_EQ(home_security_is_ignore_device("a"), 1);
+    EXPECT_EQ(home_security_is_ignore_device("b"), 0);
+    ASSERT_EQ(home_secruity_set_alarm_status(1, SECURITY_FROM_CLOUD), 0);
+    EXPECT_EQ(button("2"), "1");
+    EXPECT_EQ(button("0"), "0");
+}
+
+}  // namespace

@@ -1,0 +1,229 @@
+#include "components/scene_linkage/rule_world.h"
+#include "scene_linkage/run/dp_detect.h"
+#include "scene_linkage/run/rule_manager.h"
+#include "scene_linkage/run/status_conditions.h"
+#include "smart_frame/dp_report.h"
+
+namespace {
+
+using RuleConditions = Rules;
+
+constexpr char REPEAT[] = "'trigger':1";
+constexpr char ANY[] = "'matchType':1";
+
+std::string status(const TEXTS& conditions, int match_type = 2) {
+    std::string list;
+    for (const std::string& one : conditions) list += (list.empty() ? "" : ",") + one;
+    return "'subMatchType':" + std::to_string(match_type) + ",'statusConditions':[" + list + ']';
+}
+
+void report_from(const char* gw_id, const char* dev_id, const std::string& dps) {
+    EXPECT_EQ(scene_linkage_dp_detect_match(dev_id, json(dps), gw_id, LINKAGE_CLUSTER, false), 0);
+    settle();
+}
+
+TEST_F(RuleConditions, ReportsRunRules) {
+    struct STEP_S {
+        const char* dev_id;
+        const char* dps;
+        size_t runs;
+        uint8_t form = 0;
+    };
+    const std::string c_is_on = when("c", "'$dp1','==',true");
+    const struct {
+        const char* what;
+        TEXTS conditions;
+        std::vector<STEP_S> steps;
+        std::string more = "";
+    } cases[] = {
+        {"a value from before the rule counts, but runs nothing",
+         {DOOR_OPENS, when("c", "'$dp2','==',true")},
+         {{"a", "{'1':true}", 1}}},
+        {"edge",
+         {DOOR_OPENS},
+         {{"a", "{'2':true,'1':true}", 1},
+          {"a", "{'1':true}", 0},
+          {"c", "{'1':false}", 0},
+          {"a", "{'2':false}", 0},
+          {"a", "{'1':false}", 0},
+          {"a", "{'1':true}", 1}}},
+        {"repeat",
+         {when("a", "'$dp1','==',true", REPEAT)},
+         {{"a", "{'1':true}", 1}, {"a", "{'1':true}", 1}}},
+        {"a range is judged by the new value at both ends",
+         {when("a", "'$dp3','>',20", REPEAT), when("a", "'$dp3','<',30", REPEAT)},
+         {{"a", "{'3':35}", 0}, {"a", "{'3':15}", 0}, {"a", "{'3':20}", 0}, {"a", "{'3':29}", 1}}},
+        {"so are two DPs of one report",
+         {DOOR_OPENS, when("a", "'$dp2','==',true")},
+         {{"a", "{'1':true,'2':false}", 0},
+          {"a", "{'1':false,'2':true}", 0},
+          {"a", "{'1':true,'2':true}", 1}}},
+        {"two causes in one report are one run",
+         {when("a", "'$dp3','>=',5"), when("a", "'$dp6','<=',3")},
+         {{"a", "{'3':5,'6':3}", 1}, {"a", "{'3':-5,'6':4}", 0}, {"a", "{'3':4,'6':0}", 1}},
+         ANY},
+        {"enum and string",
+         {when("a", "'$dp4','==','far'"), when("c", "'$dp5','==','home'")},
+         {{"a", "{'4':'far'}", 0}, {"c", "{'5':'homer'}", 0}, {"c", "{'5':'home'}", 1}}},
+        {"an operand of another kind, or an order without numbers",
+         {when("a", "'$dp1','==',1"), when("a", "'$dp1','>=',true")},
+         {{"a", "{'1':true}", 0}},
+         ANY},
+        {"judge only",
+         {DOOR_OPENS, when("c", "'$dp1','==',true", "'extraInfo':{'condStrategy':1}")},
+         {{"c", "{'1':false}", 0},
+          {"a", "{'1':true}", 0},
+          {"c", "{'1':true}", 0},
+          {"a", "{'1':false}", 0},
+          {"a", "{'1':true}", 1}}},
+        {"an answer tells the state",
+         {DOOR_OPENS},
+         {{"a", "{'1':true}", 0, 1},
+          {"a", "{'1':true}", 0},
+          {"a", "{'1':false}", 0, 2},
+          {"a", "{'1':true}", 0, 2},
+          {"a", "{'1':false}", 0, 1},
+          {"a", "{'1':true}", 1}}},
+        {"any report",
+         {when("a", "'$dp3'", "'condType':2")},
+         {{"a", "{'3':1}", 1}, {"a", "{'3':1}", 1}, {"a", "{'1':true}", 0}}},
+        {"somebody is there",
+         {when("a", "'$dp4','==','none'", "'entityType':7,'extraInfo':{'delayTime':'0'}")},
+         {{"a", "{'4':'far'}", 0}, {"a", "{'4':'pir'}", 1}}},
+        {"the gateway's own",
+         {when("", "'$dp1','==',true", "'entityId':'gw1'")},
+         {{"gw1", "{'1':true}", 1}}},
+        {"in an expression only what is new holds",
+         {DOOR_OPENS, c_is_on},
+         {{"a", "{'1':true}", 0},
+          {"c", "{'1':true}", 1},
+          {"c", "{'1':false}", 0},
+          {"c", "{'1':true}", 0}},
+         "'matchType':3,'expr':'c1 && c2'"},
+        {"a status condition holds a run back and starts none",
+         {DOOR_OPENS},
+         {{"c", "{'1':false}", 0},
+          {"a", "{'1':true}", 0},
+          {"c", "{'1':true}", 0},
+          {"a", "{'1':true}", 1}},
+         status({c_is_on})},
+        {"also one that names this gateway",
+         {when("a", "'$dp1','==',true", REPEAT)},
+         {{"a", "{'1':true}", 1}, {"c", "{'1':false}", 0}, {"a", "{'1':true}", 0}},
+         status({when("c", "'$dp1','==',true", "'parentDevId':'gw1'")})},
+        {"any status condition, of which one is unknown",
+         {DOOR_OPENS},
+         {{"a", "{'1':true}", 0}, {"c", "{'1':true}", 0}, {"a", "{'1':true}", 1}},
+         status({when("gone", "'$dp1','==',false"), c_is_on}, 1)},
+    };
+    report("c", "{'2':true}");
+    for (const auto& c : cases) {
+        put(rule("r", c.conditions, {LIGHT_ON}, c.more));
+        for (size_t i = 0; i < c.steps.size(); ++i) {
+            report(c.steps[i].dev_id, c.steps[i].dps, c.steps[i].form);
+            pass(2000, 1000);
+            EXPECT_EQ(commands().size(), c.steps[i].runs) << c.what << ", report " << i;
+        }
+    }
+}
+
+TEST_F(RuleConditions, ADoubledReportRunsEachRuleOnceTheNewestFirst) {
+    put(rule("old", {DOOR_OPENS}, {LIGHT_ON}));
+    put(rule("gone", {DOOR_OPENS}, {set("c", "{'2':true}")}));
+    put(rule("new", {DOOR_OPENS}, {act("toggle", "c", "{'1':0}")}));
+    ASSERT_EQ(scene_linkage_rule_delete_single("gone", LINKAGE_OWN), 0);
+    report_only("a", "{'1':true}");
+    report("a", "{'1':true}");
+    pass(3000, 1000);
+    EXPECT_THAT(commands(), ElementsAre(R"(c {"1":true})", LIT));
+}
+
+TEST_F(RuleConditions, AnOutdatedValueFromTheCloudReachesNoRule) {
+    put(rule("r", {DOOR_OPENS}, {LIGHT_ON}));
+    report("a", "{'1':true}");
+    const OBJ_DP_S shut = dp_make(1, PROP_BOOL, 0);
+    (void)ty_dp_report({.dev_id = "a", .dps = &shut, .cnt = 1, .form = 1}, {.only_unknown = true});
+    pass(2000, 1000);
+    report("a", "{'1':true}");
+    EXPECT_THAT(commands(), ElementsAre(LIT));
+}
+
+TEST_F(RuleConditions, TheClusterBringsOtherGatewaysDevices) {
+    const std::string far = "'parentDevId':'gw2','trigger':1";
+    const std::string warm = status({when("y", "'$dp3','>',20", far)});
+    put(rule("r", {when("x", "'$dp1','==',true", far)}, {LIGHT_ON}, warm), LINKAGE_CLUSTER);
+    put(rule("other", {}, {LIGHT_ON}, warm), LINKAGE_CLUSTER);
+    EXPECT_THAT(take_notes("forward "), testing::IsSupersetOf({"gw2/x", "gw2/y"}));
+    EXPECT_THAT(take_notes("asked "), ElementsAre("gw2/y 3"));
+    const auto runs = [](const char* gw_id) {
+        pass(2000, 1000);
+        report_from(gw_id, "x", "{'1':true}");
+        return commands().size();
+    };
+    EXPECT_EQ(runs("gw2"), 0u);  // the value is not known yet
+    scene_linkage_sta_cond_sync_rsp("gw2", json("{'cid':'y','dps':[21]}"));
+    scene_linkage_sta_cond_sync_rsp("gw2", json("{'cid':'y','dps':{'3':21}}"));
+    EXPECT_EQ(runs("gw3"), 0u);
+    EXPECT_EQ(runs("gw2"), 1u);
+
+    ASSERT_EQ(scene_linkage_rule_delete_single("other", LINKAGE_CLUSTER), 0);
+    EXPECT_EQ(runs("gw2"), 1u);
+    report_from("gw2", "y", "{'3':'21'}");
+    EXPECT_EQ(runs("gw2"), 0u);
+    EXPECT_EQ(scene_linkage_dp_detect_match("x", "[1]", "gw2", LINKAGE_CLUSTER, false), -8);
+
+    put(rule("own", {}, {LIGHT_ON}, status({when("c", "'$dp2','==',true")})));
+    EXPECT_THAT(take_notes("asked "), ElementsAre("/c 2"));
+}
+
+// --- flow control
+
+using RuleFlow = Rules;
+
+// Reports so often, and gives the seconds at which the rule has run.
+std::vector<int> runs_at(int every_s, int for_s, int then_s = 0) {
+    std::vector<int> seconds;
+    for (int s = 0; s < for_s + then_s; ++s) {
+        if (s < for_s && s % every_s == 0) report("a", "{'1':true}");
+        if (!commands().empty()) seconds.push_back(s);
+        pass(1000, 1000);
+    }
+    return seconds;
+}
+
+std::vector<int> every(int step, int last, std::vector<int> then) {
+    for (int s = last; s >= 0; s -= step) then.insert(then.begin(), s);
+    return then;
+}
+
+TEST_F(RuleFlow, RunsAreASecondApart) {
+    put(rule("r", {when("a", "'$dp1','==',true", REPEAT)}, {LIGHT_ON}));
+    report("a", "{'1':true}");
+    pass(300);
+    report("a", "{'1':true}");
+    report("a", "{'1':true}");
+    pass(600);
+    EXPECT_EQ(commands().size(), 1u);
+    pass(100);
+    EXPECT_EQ(commands().size(), 1u);
+    pass(3000, 1000);
+    EXPECT_THAT(commands(), IsEmpty());
+}
+
+TEST_F(RuleFlow, ARuleThatNeverStopsIsHeldRetriedAndRests) {
+    const std::string chatty = rule("r", {when("a", "'$dp1','==',true", REPEAT)}, {LIGHT_ON});
+    put(chatty);
+    EXPECT_EQ(runs_at(1, 44), every(1, 21, {32, 42, 43}));
+    put(chatty);
+    EXPECT_EQ(runs_at(4, 93), every(4, 64, {80, 92}));  // the next wait is 12 s
+}
+
+TEST_F(RuleFlow, ARetryThatFindsNothingLeavesNoRestBehind) {
+    put(rule("r", {when("a", "'$dp1','==',true", REPEAT)}, {LIGHT_ON}));
+    EXPECT_EQ(runs_at(1, 23), every(1, 21, {}));
+    report("a", "{'1':false}");
+    pass(3'600'000, 600'000);
+    EXPECT_THAT(runs_at(2, 3), ElementsAre(0, 2));
+}
+
+}  // namespace
