@@ -333,6 +333,10 @@ int rori_iot_httpc_gw_common_post(std::string_view name, std::string_view, std::
     return answer.ret;
 }
 
+int mqc_dp_report_async(uint32_t, std::string_view, uint32_t, MQC_DONE_CB) {
+    return OPRT_MQTT_OFFLINE;
+}
+
 int mqc_app_ext_proto_report(std::string_view text, int) {
     if (!world.connected) return OPRT_MQTT_OFFLINE;
     note("mq 65 " + std::string(text));
