@@ -32,6 +32,11 @@ SET_S& set_of(int linkage_type) {
     return sets[linkage_type];
 }
 
+RULE_TAKEN_S refusal(int parser_ret) {
+    return {parser_ret == OPRT_NOT_SUPPORTED ? TAKEOVER_NOT_SUPPORTED : TAKEOVER_NOT_PARSED,
+            "scene linkage parse rule", parser_ret};
+}
+
 // --- with the lock held
 
 void remove_rule(int linkage_type, std::string_view rule_id) {
@@ -151,10 +156,7 @@ std::optional<RULE_TAKEN_S> scene_linkage_rule_take(int linkage_type, uint32_t e
         return std::nullopt;
     }
     const RULE_TAKEN_S taken =
-        ret == 0
-            ? store_and_apply(linkage_type, rule_id, json, parsed.rule)
-            : RULE_TAKEN_S{ret == OPRT_NOT_SUPPORTED ? TAKEOVER_NOT_SUPPORTED : TAKEOVER_NOT_PARSED,
-                           "scene linkage parse rule", ret};
+        ret == 0 ? store_and_apply(linkage_type, rule_id, json, parsed.rule) : refusal(ret);
     if (taken.ret != 0) remove_rule(linkage_type, rule_id);
     return taken;
 }

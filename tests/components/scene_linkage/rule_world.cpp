@@ -1,8 +1,5 @@
 #include "components/scene_linkage/rule_world.h"
 
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <future>
 #include <mutex>
 
@@ -210,21 +207,6 @@ TEXTS stored_ids(int linkage_type) {
     TEXTS ids;
     for (const auto& [id, time] : times) ids.push_back(id);
     return ids;
-}
-
-bool one_life(const std::function<void()>& work) {
-    fflush(stdout);
-    const pid_t child = fork();
-    if (child == 0) {
-        work();
-        fflush(stdout);
-        _exit(testing::Test::HasFailure());
-    }
-    int status = 0;
-    EXPECT_EQ(waitpid(child, &status, 0), child);
-    if (WIFEXITED(status) && WEXITSTATUS(status) == STORE_FAULT_EXIT) return false;
-    EXPECT_EQ(status, 0);
-    return true;
 }
 
 // --- writing rules

@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "one_life.h"
 #include "runtime/json_ptr.h"
 #include "scene_linkage/rule/rule.h"
 #include "temp_dir.h"
@@ -66,10 +67,6 @@ int deliver_request(const std::string& request);
 int deliver_lan(uint32_t frame_type, const std::string& text, std::string& error);
 
 TEXTS stored_ids(int linkage_type = LINKAGE_OWN);  // sorted
-
-// Runs `work` in a process of its own, since the modules start once in each; the
-// test's process must not touch them. False: the power was cut (store_fault_set).
-bool one_life(const std::function<void()>& work);
 
 // --- writing rules. Apostrophes stand for quotes, here and in `report` and `deliver`.
 

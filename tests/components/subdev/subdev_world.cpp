@@ -1,8 +1,5 @@
 #include "components/subdev/subdev_world.h"
 
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include <future>
 #include <mutex>
 
@@ -211,21 +208,6 @@ bool has_schema(const std::string& schema_id) {
 size_t dp_count(const std::string& id) {
     const auto cntl = get_dev_cntl(id);
     return cntl ? cntl->dps.size() : 0;
-}
-
-bool one_life(const std::function<void()>& work) {
-    fflush(stdout);
-    const pid_t child = fork();
-    if (child == 0) {
-        work();
-        fflush(stdout);
-        _exit(testing::Test::HasFailure());
-    }
-    int status = 0;
-    EXPECT_EQ(waitpid(child, &status, 0), child);
-    if (WIFEXITED(status) && WEXITSTATUS(status) == STORE_FAULT_EXIT) return false;
-    EXPECT_EQ(status, 0);
-    return true;
 }
 
 // --- the cloud

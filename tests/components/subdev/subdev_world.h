@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "gw_cntl/gw_cntl.h"
+#include "one_life.h"
 #include "runtime/json_ptr.h"
 #include "subdev/gw_subdev.h"
 #include "subdev/subdev_api.h"
@@ -81,10 +82,6 @@ TEXTS ids_of(SUBDEV_STATE_E state);  // sorted
 std::map<std::string, DEV_IF_S> stored_records();
 bool has_schema(const std::string& schema_id);
 size_t dp_count(const std::string& id);
-
-// Runs `work` in a process of its own, since the modules start once in each; the
-// test's process must not touch them. False: the power was cut (store_fault_set).
-bool one_life(const std::function<void()>& work);
 
 class Subdev : public testing::Test {
 protected:
