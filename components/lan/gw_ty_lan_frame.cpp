@@ -1,13 +1,13 @@
 #include "lan/gw_ty_lan_frame.h"
 
 #include <algorithm>
-#include <atomic>
 #include <optional>
 #include <utility>
 
 #include "gw_cntl/gw_cntl.h"
 #include "lan/lan_frame.h"
 #include "lan/lan_keys.h"
+#include "lan/rare_log.h"
 #include "runtime/bytes.h"
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
@@ -20,19 +20,6 @@ constexpr size_t MAX_55AA_TOTAL = 512;
 constexpr uint32_t TYPE_NODE = 19;  // keep-alive and master confirm
 constexpr uint32_t TYPE_NODE_34 = 35;
 constexpr uint32_t TYPE_SEARCH = 37;
-
-// Counts failures that a stranger can cause at any rate.
-class RareLog final {
-public:
-    // The number of this failure, when it is one to log: the first and every 720th.
-    std::optional<unsigned> count() {
-        const unsigned before = failures_++;
-        return before % 720 == 0 ? std::optional(before + 1) : std::nullopt;
-    }
-
-private:
-    std::atomic<unsigned> failures_ = 0;
-};
 
 struct VERSION_S {
     std::string_view pv;
@@ -208,6 +195,11 @@ int gw_ty_lan_frame_unpack(std::string_view frame, std::string& out) {
     if (gw_ty_lan_frame_is_pv35(frame)) return unpack_lpv35(frame, out);
     if (ByteReader(frame).be32() == LAN_HEAD_55AA) return gw_ty_lan_frame_unpack33(frame, out);
     return OPRT_NOT_SUPPORTED;
+}
+
+int gw_ty_lan_frame_check33(std::string_view frame) {
+    static RareLog failures;
+    return open_55aa(frame, failures) ? OPRT_OK : OPRT_INVALID_PARM;
 }
 
 int gw_ty_lan_frame_unpack33(std::string_view frame, std::string& out) {

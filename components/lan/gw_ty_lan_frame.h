@@ -62,6 +62,7 @@ int gw_ty_lan_frame_is_pv35(std::string_view frame);                   // 1 or 0
 // 55AA frame (at most 512 bytes in all) comes with its padding.
 int gw_ty_lan_frame_unpack(std::string_view frame, std::string& out);
 int gw_ty_lan_frame_unpack33(std::string_view frame, std::string& out);
+int gw_ty_lan_frame_check33(std::string_view frame);  // -2: a wrong head, length or tail
 
 // The keep-alive, in the gateway's own LAN version.
 int gw_ty_lan_frame_pack_ka(std::string_view json, std::string& out);

@@ -1,6 +1,5 @@
 #include "lan/lan_client.h"
 
-#include <cerrno>
 #include <utility>
 
 #include "gw_cntl/gw_cntl.h"
@@ -16,13 +15,8 @@
 namespace {
 
 constexpr size_t FRAME_MAX_BYTES = 4095;
-constexpr size_t OUTBOX_MAX_BYTES = 256 * 1024;
 constexpr uint32_t FIRST_SEQUENCES = 65535;
 constexpr size_t HMAC_SIZE = 32;
-
-bool may_try_again() {
-    return errno == EAGAIN || errno == EINTR;
-}
 
 void log_failed_send(int ret, size_t size, int error) {
     if (lan_svc_settings().quiet) return;
@@ -87,10 +81,9 @@ int LanClient::send_under(std::string_view key, uint32_t type, uint32_t word,
     bool starts_to_wait = false;
     if (ret == OPRT_OK) {
         next_to_send_++;
-        const bool was_empty = outbox_.empty();
-        outbox_ += bytes;
-        if (!write_outbox() || outbox_.size() > OUTBOX_MAX_BYTES) ret = OPRT_LAN_SEND_FAILED;
-        starts_to_wait = was_empty && !outbox_.empty();
+        const LanOutbox::RESULT_E result = outbox_.send(fd_, bytes);
+        if (result == LanOutbox::FAILED) ret = OPRT_LAN_SEND_FAILED;
+        starts_to_wait = result == LanOutbox::STARTS_TO_WAIT;
     }
     const int error = tal_net_get_errno();
     lock.unlock();
@@ -102,24 +95,17 @@ int LanClient::send_under(std::string_view key, uint32_t type, uint32_t word,
     return ret == OPRT_LAN_SEND_FAILED || ret == OPRT_LAN_CLIENT_FAULTY ? ret : OPRT_COM_ERROR;
 }
 
-bool LanClient::write_outbox() {
-    const int sent = tal_net_send(fd_, bytes_of(outbox_));
-    if (sent < 0) return may_try_again();
-    outbox_.erase(0, size_t(sent));
-    return true;
-}
-
 // --- receiving
 
 pollfd LanClient::to_poll() const {
     const std::lock_guard lock(mtx_);
-    return {fd_, short(outbox_.empty() ? POLLIN : POLLIN | POLLOUT), 0};
+    return outbox_.to_poll(fd_);
 }
 
 void LanClient::on_ready(short events, std::span<uint8_t> buffer) {
     if (events & POLLOUT) {
         std::unique_lock lock(mtx_);
-        const bool written = write_outbox();
+        const bool written = outbox_.flush(fd_);
         lock.unlock();
         if (!written) set_faulty();
     }
@@ -128,7 +114,7 @@ void LanClient::on_ready(short events, std::span<uint8_t> buffer) {
 
 void LanClient::receive(std::span<uint8_t> buffer) {
     const int count = tal_net_recv(fd_, buffer);
-    if (count < 0 && may_try_again()) return;
+    if (count < 0 && lan_may_try_again()) return;
     if (count <= 0) {
         PR_DEBUG("close socket,errno:%d errno:%d", count, count < 0 ? tal_net_get_errno() : 0);
         return set_faulty();

@@ -20,6 +20,7 @@
 #include <string_view>
 
 #include "lan/lan_frame.h"
+#include "lan/lan_outbox.h"
 
 constexpr int OPRT_LAN_CLIENT_FAULTY = -925;
 constexpr int OPRT_LAN_SEND_FAILED = -5377;  // also: more than 256 KiB wait for this phone
@@ -52,7 +53,6 @@ public:
 
 private:
     int send_under(std::string_view key, uint32_t type, uint32_t word, std::string_view data);
-    bool write_outbox();  // with the mutex held; false: the socket has failed
     void receive(std::span<uint8_t> buffer);
     void on_frame(const std::string& bytes);
     bool accept_sequence(uint32_t sequence);
@@ -73,5 +73,5 @@ private:
     bool closed_ = false;
     uint32_t next_to_send_;
     std::string session_key_;  // "lpc_task" alone changes it, and so may read it freely
-    std::string outbox_;
+    LanOutbox outbox_;
 };

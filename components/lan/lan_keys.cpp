@@ -23,10 +23,6 @@ std::string setting(const char* name, const char* otherwise) {
     return text.empty() ? otherwise : text;
 }
 
-std::string md5_of(const std::string& text) {
-    return std::string(text_of(uni_md5_digest(bytes_of(text))));
-}
-
 std::string make_netcfg_key() {
     const auto gw = get_gw_cntl();
     const std::string label = setting("label", "rorinetcfg");
@@ -44,7 +40,7 @@ std::string make_netcfg_key() {
 }
 
 const std::string& key_before_activation(uint32_t frame_type) {
-    static const auto* own = new std::string(md5_of(setting("key66", "rori-lan-type-66")));
+    static const auto* own = new std::string(lan_key_of_setting("key66", "rori-lan-type-66"));
     static const auto* netcfg = new std::string(make_netcfg_key());
     return frame_type == LAN_TYPE_OWN_KEY ? *own : *netcfg;
 }
@@ -56,8 +52,12 @@ std::string local_key(const GW_CNTL_S& gw) {
 
 }  // namespace
 
+std::string lan_key_of_setting(const char* name, const char* otherwise) {
+    return std::string(text_of(uni_md5_digest(bytes_of(setting(name, otherwise)))));
+}
+
 const std::string& lan_default_key() {
-    static const auto* key = new std::string(md5_of(setting("key", "rori-lan-default")));
+    static const auto* key = new std::string(lan_key_of_setting("key", "rori-lan-default"));
     return *key;
 }
 

@@ -17,6 +17,9 @@
 #include <string>
 #include <string_view>
 
+// The MD5 of that setting, or of `otherwise` where it is not set.
+std::string lan_key_of_setting(const char* name, const char* otherwise);
+
 const std::string& lan_default_key();
 inline void gw_ty_lan_default_key_init() {
     (void)lan_default_key();

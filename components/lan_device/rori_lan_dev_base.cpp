@@ -1,0 +1,202 @@
+#include "lan_device/rori_lan_dev_base.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "gw_cntl/gw_cntl.h"
+#include "lan_cluster/lan_cluster.h"
+#include "runtime/plat_clock.h"
+#include "runtime/uni_text.h"
+
+namespace {
+
+struct WORKER_S {
+    GW_THRD_POOL_HDL thread = nullptr;
+    uint16_t job_id = 0;
+    int result = OPRT_OK;
+};
+
+WORKER_S take_worker() {
+    WORKER_S worker;
+    worker.result = gw_thread_pool_get(THREAD_POOL_TYPE_NORMAL, "ty_lan_dev", worker.thread);
+    if (worker.result != OPRT_OK) {
+        PR_ERR("gw_thread_pool_get fail:%d", worker.result);
+        return worker;
+    }
+    const auto run = [](MESSAGE_S& job) { std::any_cast<std::function<void()>&>(job.data)(); };
+    worker.result = gw_thread_pool_reg_msgcb(worker.thread, run, worker.job_id);
+    if (worker.result != OPRT_OK) PR_ERR("gw_thread_pool_reg_msgcb error %d", worker.result);
+    return worker;
+}
+
+const WORKER_S& worker() {
+    static const WORKER_S taken = take_worker();
+    return taken;
+}
+
+std::optional<LAN_ID_SET> set_member(const cJSON* object, const char* name) {
+    const char* text = cJSON_GetStringValue(cJSON_GetObjectItem(object, name));
+    return text ? std::optional(rori_lan_dev_split(text)) : std::nullopt;
+}
+
+}  // namespace
+
+int rori_lan_dev_base_init() {
+    return worker().result;
+}
+
+GW_THRD_POOL_HDL rori_lan_dev_base_get_thread() {
+    return worker().thread;
+}
+
+int rori_lan_dev_post(std::function<void()> job) {
+    const int ret = gw_thread_pool_post_msg(worker().thread, worker().job_id, std::move(job));
+    if (ret != OPRT_OK) PR_ERR("gw_thread_pool_post_msg error %d", ret);
+    return ret;
+}
+
+void LanServiceTimer::start(int64_t ms) {
+    start_at(plat_now_ms() + ms);
+}
+
+void LanServiceTimer::start_at(int64_t at_ms) {
+    // A time that has passed is set again: its run is lost when the thread's queue is full.
+    const int64_t now_ms = plat_now_ms();
+    if (due_.at_ms() <= at_ms && due_.at_ms() > now_ms) return;
+    due_.set_by(at_ms);
+
+    const auto run_if_due = [this] {
+        if (due_.take(plat_now_ms())) run_();
+    };
+    int ret = timer_ ? OPRT_OK : gw_thread_pool_cr_tm_msg_hand(worker().thread, run_if_due, timer_);
+    if (ret != OPRT_OK) {
+        PR_ERR("gw_thread_pool_cr_tm_msg_hand error %d", ret);
+        return;
+    }
+    const auto ms = uint64_t(std::max<int64_t>(due_.at_ms() - now_ms, 1));
+    ret = gw_thread_pool_start_tm_msg(worker().thread, timer_, ms, TIMER_ONCE);
+    if (ret != OPRT_OK) PR_ERR("gw_thread_pool_start_tm_msg error %d", ret);
+}
+
+std::string rori_lan_dev_get_vid() {
+    return get_gw_dev_id();
+}
+
+bool rori_lan_dev_is_self(std::string_view id) {
+    return !id.empty() && id == rori_lan_dev_get_vid();
+}
+
+bool rori_lan_dev_is_master() {
+    return lan_cluster_role().status == LAN_CLS_ST_MASTER;
+}
+
+int rori_lan_dev_route(std::string_view target, LAN_DEV_ROUTE_E& route) {
+    if (target.empty()) {
+        PR_ERR("Invalid Param");
+        return OPRT_INVALID_PARM;
+    }
+    const std::string own_id = rori_lan_dev_get_vid();
+    if (own_id.empty()) {
+        PR_ERR("vid is NULL");
+        return OPRT_COM_ERROR;
+    }
+    const LAN_CLUSTER_ROLE_S role = lan_cluster_role();
+    if (target == own_id) {
+        route = LAN_ROUTE_SELF;
+    } else if (role.status == LAN_CLS_ST_MASTER) {
+        route = LAN_ROUTE_AS_MASTER;
+    } else if (role.status == LAN_CLS_ST_NODE || !role.master.id.empty()) {
+        route = LAN_ROUTE_BY_MASTER;
+    } else {
+        PR_ERR("not found master id");
+        return LAN_DEV_NO_MASTER;
+    }
+    return OPRT_OK;
+}
+
+int rori_lan_dev_add_queue(LAN_SIMPLE_MQ_SEND_DESC_S desc,
+                           decltype(LAN_SIMPLE_MQ_RECV_DESC_S::callback) receive,
+                           LAN_SIMPLE_MQ_SVC_S& out) {
+    if (const int ret = lan_simple_mq_add_send_service(desc, out)) {
+        PR_ERR("lan_simple_mq_add_send_service %d", ret);
+        return ret;
+    }
+    const int ret = lan_simple_mq_add_recv_service({desc.name, desc.target, std::move(receive)});
+    if (ret != OPRT_OK) PR_ERR("lan_simple_mq_add_recv_service %d", ret);
+    return ret;
+}
+
+int rori_lan_dev_send(const LAN_SIMPLE_MQ_SVC_S& queue, std::string_view node_id,
+                      std::string text) {
+    const int ret = lan_simple_mq_send(queue, node_id, std::move(text));
+    if (ret != OPRT_OK) PR_ERR("lan_simple_mq_send %d", ret);
+    return ret;
+}
+
+std::string rori_lan_dev_join(const LAN_ID_SET& ids) {
+    return uni_join(std::vector(ids.begin(), ids.end()), ',');
+}
+
+LAN_ID_SET rori_lan_dev_split(std::string_view text) {
+    LAN_ID_SET ids;
+    while (!text.empty()) {
+        const std::string_view id = text.substr(0, text.find(','));
+        if (!id.empty()) ids.emplace(id);
+        text.remove_prefix(std::min(id.size() + 1, text.size()));
+    }
+    return ids;
+}
+
+std::string rori_lan_dev_set2jsonObj(const LAN_ID_SET& ids, std::string_view name,
+                                     std::string_view value) {
+    std::string text = R"({"list":)" + json_quoted(rori_lan_dev_join(ids));
+    if (!name.empty() && !value.empty())
+        text += ", " + json_quoted(name) + ':' + json_quoted(value);
+    return text + '}';
+}
+
+int rori_lan_dev_jsonObj2set(const cJSON* object, const char* name, LAN_ID_SET& ids,
+                             std::string& value) {
+    auto list = set_member(object, "list");
+    if (!list) {
+        PR_ERR("data invalid ");
+        return OPRT_BAD_JSON;
+    }
+    ids = std::move(*list);
+    value = json_string(object, name);
+    return OPRT_OK;
+}
+
+int rori_lan_dev_json2set(const std::string& text, const char* name, LAN_ID_SET& ids,
+                          std::string& value) {
+    const JSON_PTR root = rori_lan_dev_parse(text);
+    return root ? rori_lan_dev_jsonObj2set(root.get(), name, ids, value) : OPRT_BAD_JSON;
+}
+
+int rori_lan_dev_master_app_set2jsonObj(const LAN_MASTER_APP_SETS_S& sets, std::string& out) {
+    if (!sets.devices && !sets.apps) {
+        PR_ERR("param is NULL");
+        return OPRT_INVALID_PARM;
+    }
+    const JSON_PTR root(cJSON_CreateObject());
+    if (sets.devices)
+        cJSON_AddStringToObject(root.get(), "list", rori_lan_dev_join(*sets.devices).c_str());
+    if (sets.apps)
+        cJSON_AddStringToObject(root.get(), "app_list", rori_lan_dev_join(*sets.apps).c_str());
+    out = json_text(root);
+    return OPRT_OK;
+}
+
+int rori_lan_dev_master_app_jsonObj2set(const std::string& text, LAN_MASTER_APP_SETS_S& out) {
+    const JSON_PTR root = rori_lan_dev_parse(text);
+    if (!root) return OPRT_BAD_JSON;
+    out = {set_member(root.get(), "list"), set_member(root.get(), "app_list")};
+    if (!out.devices) PR_DEBUG("data no type %s ", "list");
+    return OPRT_OK;
+}
+
+JSON_PTR rori_lan_dev_parse(const std::string& text) {
+    JSON_PTR root(cJSON_Parse(text.c_str()));
+    if (!root) PR_ERR("ty_cJSON_Parse [%s] error", uni_printable(text).c_str());
+    return root;
+}
