@@ -22,9 +22,9 @@ struct LAN_MASTER_QUERY_S {
     const char* queue;
     int tries;
     int64_t pause_ms;
-    const char* try_log;   // before the number of a try
-    const char* recv_log;  // before a question's text
-    std::function<void(const std::string& text)> on_sync;  // what another has published
+    const char* try_log;                                    // before the number of a try
+    const char* recv_log;                                   // before a question's text
+    std::function<void(const std::string& text)> on_sync;   // what another has published
     std::function<int(const std::string& text)> on_answer;  // not 0: it counts as none
     std::function<std::vector<std::string>()> answers;      // on the master
     LAN_MSG_MERGE_CB merge = {};                            // of answers that wait

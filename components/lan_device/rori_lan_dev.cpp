@@ -129,7 +129,8 @@ int rori_lan_reg_dev_online_cb(LAN_DEV_ONLINE_CB tell) {
     return call(&RORI_LAN_DEV_INTF_S::reg_dev_online_cb, std::move(tell));
 }
 
-int rori_lan_subdev_online_query(std::string_view gw_id, std::string_view cid, LAN_SUBDEV_STATE_E& online) {
+int rori_lan_subdev_online_query(std::string_view gw_id, std::string_view cid,
+                                 LAN_SUBDEV_STATE_E& online) {
     return call(&RORI_LAN_DEV_INTF_S::subdev_online_query, gw_id, cid, online);
 }
 
@@ -161,7 +162,8 @@ int rori_lan_dev_dp_send(std::string_view dev_id, std::string_view dp_json) {
     return call(&RORI_LAN_DEV_INTF_S::dp_send, dev_id, dp_json);
 }
 
-int rori_lan_dev_scene_exe(std::string_view dev_id, std::string_view group_id, std::string_view scene_id) {
+int rori_lan_dev_scene_exe(std::string_view dev_id, std::string_view group_id,
+                           std::string_view scene_id) {
     return call(&RORI_LAN_DEV_INTF_S::scene_exe, dev_id, group_id, scene_id);
 }
 

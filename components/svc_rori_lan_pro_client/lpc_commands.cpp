@@ -133,8 +133,8 @@ void on_recv_frame(const LPC_FRAME_S& frame) {
 int rori_lan_pro_dp_send(std::string_view dev_virt_id, std::string_view dp_value) {
     const int ret = __lpc_pro_send(dev_virt_id, dp_value, LAN_TYPE_COMMAND);
     if (ret != OPRT_OK)
-        PR_ERR("dev_virt_id:%s, dp_value:%s __lpc_pro_send err:%d", uni_printable(dev_virt_id).c_str(),
-               uni_printable(dp_value).c_str(), ret);
+        PR_ERR("dev_virt_id:%s, dp_value:%s __lpc_pro_send err:%d",
+               uni_printable(dev_virt_id).c_str(), uni_printable(dp_value).c_str(), ret);
     return ret;
 }
 
@@ -160,7 +160,8 @@ int rori_lan_pro_scene_exec(std::string_view dev_virt_id, std::string_view grp_i
     const int ret = __lpc_pro_send(dev_virt_id, text, LAN_TYPE_SCENE);
     if (ret != OPRT_OK)
         PR_ERR("dev_virt_id:%s, grp_id:%s, sce_id:%s __lpc_pro_send err:%d",
-               uni_printable(dev_virt_id).c_str(), uni_printable(grp_id).c_str(), uni_printable(sce_id).c_str(), ret);
+               uni_printable(dev_virt_id).c_str(), uni_printable(grp_id).c_str(),
+               uni_printable(sce_id).c_str(), ret);
     return ret;
 }
 
@@ -169,8 +170,8 @@ int rori_lan_pro_rule_exec(std::string_view dev_virt_id, std::string_view rule_i
     PR_DEBUG("ruleID_exec:%s", text.c_str());
     const int ret = __lpc_pro_send(dev_virt_id, text, LAN_TYPE_SCENE_BY_ID);
     if (ret != OPRT_OK)
-        PR_ERR("dev_virt_id:%s, ruleID %s __lpc_pro_send err:%d", uni_printable(dev_virt_id).c_str(),
-               uni_printable(rule_id).c_str(), ret);
+        PR_ERR("dev_virt_id:%s, ruleID %s __lpc_pro_send err:%d",
+               uni_printable(dev_virt_id).c_str(), uni_printable(rule_id).c_str(), ret);
     return ret;
 }
 
@@ -217,8 +218,8 @@ int lpc_cmd_send_async(const LPC_CMD_S& cmd) {
         if (cmd.on_response) lpc_con_wake();
         return ret;
     }
-    PR_ERR("cmd_send_async:%s pro_type:%d err %d", uni_printable(cmd.dev_id).c_str(), int(cmd.pro_type),
-           ret);
+    PR_ERR("cmd_send_async:%s pro_type:%d err %d", uni_printable(cmd.dev_id).c_str(),
+           int(cmd.pro_type), ret);
     const bool was_told = seq && cmd.on_response && !take_waiting(cmd.dev_id, cmd.pro_type, *seq);
     return was_told ? OPRT_OK : ret;
 }

@@ -28,9 +28,9 @@ constexpr struct STATE_NAME_S {
     LPC_CON_ST_E state;
     const char* name;
 } STATE_NAMES[] = {
-    {LPC_ST_INIT, "init"},       {LPC_ST_CONNECTING, "connectting"},
-    {LPC_ST_USABLE, "exching"},  {LPC_ST_RETRY_WAIT, "retry_wait"},
-    {LPC_ST_ERROR, "error"},     {LPC_ST_KEY_EXCHANGE, "key exching"},
+    {LPC_ST_INIT, "init"},      {LPC_ST_CONNECTING, "connectting"},
+    {LPC_ST_USABLE, "exching"}, {LPC_ST_RETRY_WAIT, "retry_wait"},
+    {LPC_ST_ERROR, "error"},    {LPC_ST_KEY_EXCHANGE, "key exching"},
 };
 
 int failed(const char* call, int result) {
@@ -190,8 +190,8 @@ int LpcConnection::lpc_key_exch_on_frame(const LPC_FRAME_S& frame) {
         return ret;
     }
     if (const int ret = lan_session_key(peer_.pv, peer_.localkey, rand_a_, rand_b, key_)) {
-        PR_ERR("call %s return %d",
-               "lpc_key_exch_get_session_key(peer->key_exch_hdl, session_key)", ret);
+        PR_ERR("call %s return %d", "lpc_key_exch_get_session_key(peer->key_exch_hdl, session_key)",
+               ret);
         return ret;
     }
     change_state(LPC_ST_USABLE);

@@ -1,7 +1,5 @@
 #include "tools/phone/phone_link.h"
 
-#include <fcntl.h>
-#include <sched.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -12,6 +10,7 @@
 
 #include "runtime/plat_wait.h"
 #include "runtime/tal_net.h"
+#include "tools/netns/netns_socket.h"
 
 namespace {
 
@@ -20,19 +19,6 @@ constexpr size_t FRAME_MAX_BYTES = 4 << 20;
 constexpr size_t FRAMES_MAX = 10000;
 
 }  // namespace
-
-int phone_socket(const std::string& netns, bool udp) {
-    if (netns.empty()) return tal_net_socket_create(udp);
-    // A socket stays where it was made, so one thread may go there and end.
-    int fd = -1;
-    std::thread([&] {
-        const int place = ::open(netns.c_str(), O_RDONLY | O_CLOEXEC);
-        if (place < 0) return;
-        if (::setns(place, CLONE_NEWNET) == 0) fd = tal_net_socket_create(udp);
-        ::close(place);
-    }).join();
-    return fd;
-}
 
 PhoneLink::PhoneLink(LAN_FORM_E request, LAN_FORM_E answer, std::string key)
     : request_(request), answer_(answer), key_(std::move(key)) {}
@@ -46,7 +32,7 @@ PhoneLink::~PhoneLink() {
 }
 
 int PhoneLink::connect(const std::string& netns, const std::string& ip, int timeout_ms) {
-    fd_ = phone_socket(netns, false);
+    fd_ = netns_socket(netns, false);
     const bool connected =
         fd_ >= 0 && tal_net_disable_nagle(fd_) == 0 &&
         tal_net_set_timeout(fd_, timeout_ms, true) == 0 &&

@@ -20,10 +20,6 @@ constexpr int PHONE_WAIT_MS = 10000;
 constexpr uint16_t PHONE_TCP_PORT = 6668;
 constexpr uint32_t PHONE_HEARTBEAT = 9;
 
-// A socket in the network namespace that lies at the path `netns`; with an empty
-// one in the caller's own. -1: failed.
-int phone_socket(const std::string& netns, bool udp);
-
 class PhoneLink final {
 public:
     // LPV35 answers come with their response word in `ret_code`. 55AA payloads are

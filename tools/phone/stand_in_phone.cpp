@@ -13,6 +13,7 @@
 #include "runtime/uni_codec.h"
 #include "runtime/uni_random.h"
 #include "svc_rori_cloud/cloud_cipher.h"
+#include "tools/netns/netns_socket.h"
 
 namespace {
 
@@ -98,7 +99,7 @@ std::string session_key(std::string_view local_key, std::string_view ours,
 JSON_PTR StandInPhone::find(std::string_view id, int timeout_ms) const {
     const Deadline deadline(timeout_ms);
     const std::string key(text_of(uni_md5_digest(bytes_of(settings_.key))));
-    pollfd socket = {phone_socket(netns_, true), POLLIN, 0};
+    pollfd socket = {netns_socket(netns_, true), POLLIN, 0};
     JSON_PTR found;
     if (tal_net_set_reuse(socket.fd) == 0 && tal_net_bind(socket.fd, 0, BROADCAST_PORT) == 0) {
         while (!found && deadline.left_ms() > 0 && ::poll(&socket, 1, deadline.left_ms()) > 0) {

@@ -21,7 +21,7 @@
 #include "tests/test_clock.h"
 #include "tests/test_link.h"
 #include "tools/home/private_root.h"
-#include "tools/phone/phone_link.h"
+#include "tools/netns/netns_socket.h"
 
 namespace {
 
@@ -39,7 +39,7 @@ uint32_t own_ip() {
 
 // In the other namespace; it blocks, for a minute at most.
 SOCKET_PTR open_socket(bool udp, const char* ip, uint16_t port = 0) {
-    const int fd = phone_socket(LAN_NAMESPACE, udp);
+    const int fd = netns_socket(LAN_NAMESPACE, udp);
     EXPECT_EQ(tal_net_bind(fd, tal_net_str2addr(ip), port), 0);
     EXPECT_EQ(tal_net_set_timeout(fd, WAIT_MS, false), 0);
     return socket_own(fd);
