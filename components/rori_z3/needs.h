@@ -110,6 +110,10 @@ uint16_t rori_encrypt_get_seq();
 int rori_reliable_mcu_ver_query(std::string_view dev_id);
 int rori_reliable_mcu_ver_check(const EUI64& eui64);
 int rori_reliable_mcu_ver_update(const DEV_IF_S& dev, std::span<const uint8_t> payload);
+// Reads the image, so its file may go afterwards. -4: the device has no MCU; -2: no such
+// device, or a version that fits no byte; -1: no image of that size, or not sent. Each
+// failure ends the update.
+int rori_reliable_mcu_ug_start(std::string_view dev_id, const FW_UG_S& fw, const std::string& path);
 void rori_reliable_mcu_ug_reset();  // ends with rori_z3_mcu_ug_end
 
 // --- other makers' devices behind a bridge

@@ -18,6 +18,8 @@
 #include "subdev/heartbeat/hb_settings.h"
 #include "subdev/mesh/subdev_sigmesh.h"
 #include "subdev/mirror/mirror.h"
+#include "subdev/mirror/mirror_table.h"
+#include "subdev/mirror/subdev_dp_subscribe.h"
 #include "subdev/needs.h"
 #include "subdev/subdev_commands.h"
 #include "subdev/subdev_dp_adapter.h"
@@ -187,10 +189,12 @@ int rori_iot_reg_online_notify_cb(int on, SUBDEV_ONLINE_CB tell) {
 // --- leaving the home
 
 int gw_subdev_sto_clear() {
-    const int ret = subdev_core_leave_home();
+    int ret = subdev_core_leave_home();
     subdev_hb_ol_sto_clear();
-    const int keys = subdev_sto_encrypt_delete_all();
-    return ret != 0 ? ret : keys;
+    for (const STEP clear :
+         {subdev_sto_encrypt_delete_all, subdev_sigmesh_cfg_clear, mirror_table_clear})
+        if (const int failed = clear(); ret == 0) ret = failed;
+    return ret;
 }
 
 // --- Bluetooth mesh

@@ -56,7 +56,8 @@ int rori_iot_reg_online_notify_cb(int on, SUBDEV_ONLINE_CB tell);
 
 // --- leaving the home
 
-// Forgets all devices and their keys; see subdev_core_leave_home.
+// Forgets all devices, their keys, the mesh's keys and what is mirrored; see
+// subdev_core_leave_home.
 int gw_subdev_sto_clear();
 
 // --- Bluetooth mesh

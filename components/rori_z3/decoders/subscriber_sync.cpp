@@ -5,7 +5,7 @@
 #include "runtime/uni_text.h"
 #include "runtime/uni_time.h"
 #include "smart_frame/dp_model.h"
-#include "subdev/mirror/mirror.h"
+#include "subdev/mirror/subdev_dp_subscribe.h"
 #include "subdev/subdev_ext_api.h"
 
 namespace {

@@ -4,6 +4,7 @@
 
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
+#include "runtime/uni_text.h"
 #include "subdev/cloud/subdev_http.h"
 #include "subdev/subdev_sto.h"
 
@@ -71,6 +72,15 @@ void subdev_answer_read_virtual_id(const cJSON* entry, DEV_IF_S& dev) {
         PR_DEBUG("virt_id:%s", dev.v_id.c_str());
     else
         PR_DEBUG("devId not exist.");
+}
+
+void subdev_answer_read_product(const cJSON* entry, DEV_IF_S& dev) {
+    take_text(entry, "schemaId", dev.s_id);
+    take_text(entry, "pid", dev.pk);
+    subdev_answer_read_virtual_id(entry, dev);
+    PR_DEBUG("schema_id: %s.", uni_printable(dev.s_id).c_str());
+    PR_DEBUG("nodeId: %s.", uni_printable(json_string(entry, "nodeId")).c_str());
+    PR_DEBUG("product_key:%s.", uni_printable(dev.pk).c_str());
 }
 
 void subdev_answer_read_bind(const cJSON* answer, DEV_IF_S& dev) {

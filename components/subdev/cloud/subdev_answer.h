@@ -17,6 +17,8 @@
 void subdev_answer_read_device_key(const cJSON* entry, DEV_IF_S& dev);  // "deviceKey", "localKey"
 void subdev_answer_read_ability(const cJSON* entry, DEV_IF_S& dev);     // and "beaconNodeId"
 void subdev_answer_read_virtual_id(const cJSON* entry, DEV_IF_S& dev);  // "devId"
+// Of a device's details: "schemaId", "devId", "pid".
+void subdev_answer_read_product(const cJSON* entry, DEV_IF_S& dev);
 // All of a bind's answer but the schema itself.
 void subdev_answer_read_bind(const cJSON* answer, DEV_IF_S& dev);
 

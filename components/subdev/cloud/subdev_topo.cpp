@@ -331,6 +331,22 @@ int subdev_com_topo_reg_mgr_cbs(uint8_t index, SUBDEV_COM_TOPO_CBS_S cbs) {
     return OPRT_COM_ERROR;
 }
 
+int subdev_com_topo_bind(std::string_view id, std::string_view schema, bool online,
+                         const std::function<void(DEV_IF_S&)>& fill) {
+    const SUBDEV_NODE_PTR node = subdev_core_find_node(id);
+    if (!node) {
+        PR_ERR("device id:%.*s not found.", int(id.size()), id.data());
+        return OPRT_NOT_FOUND;
+    }
+    if (const int ret = gw_bind_device_with_schema(node, schema, fill); ret != 0) {
+        PR_ERR("bind dev err:%d", ret);
+        return ret;
+    }
+    subdev_hb_ol_set_online(*node, online);
+    subdev_hb_ol_set_rept_stat(*node, SUBDEV_REPT_DONE);  // the cloud has sent it here itself
+    return 0;
+}
+
 int com_topo_upd(std::string message) {
     return subdev_base_post([message = std::move(message)] { on_message(message); });
 }

@@ -41,6 +41,10 @@ struct SUBDEV_COM_TOPO_CBS_S {
 // Also before the init. `index` 0 to 9; -1: taken.
 int subdev_com_topo_reg_mgr_cbs(uint8_t index, SUBDEV_COM_TOPO_CBS_S cbs);
 
+// For a manager's `sync_to_local_cb`: fills the placeholder in and binds it, all or nothing.
+int subdev_com_topo_bind(std::string_view id, std::string_view schema, bool online,
+                         const std::function<void(DEV_IF_S&)>& fill);
+
 int com_topo_upd(std::string message);  // the cloud's whole message 33
 int subdev_com_topo_sync_start();       // a pass in a second
 int subdev_com_topo_add_fail_node(std::string_view id);

@@ -1,18 +1,13 @@
-// Mirrored data points: a DP of one device follows that of another.
+// Mirrored data points: a DP of one device follows that of another, or a group
+// follows a device, also without the cloud.
+//
+//   mirror_cloud   the cloud's messages, and fetching all rules anew
+//   mirror_rule    a rule as a value and as text
+//   mirror_table   the stored rules, and what each DP is coupled with
+//   mirror_run     from a report or a group's command to the commands that follow
+//   mirror_echo    tells a change from the echo of such a command
+//   mirror_raw     values, and how they are packed into raw DPs
 #pragma once
 
-#include <cstdint>
-#include <string>
-#include <string_view>
-#include <vector>
-
-int subdev_dp_subscribe_ext_reg();      // before the devices are loaded
-int gw_subdev_dp_sync_transfer_init();  // after that
-
-struct DP_SUBSCRIBER_S {
-    std::string dev_id;
-    uint8_t dpid = 0;
-};
-// Who follows this DP. After a failure `list` is as it was.
-int gw_subdev_dp_subscribe_get(std::string_view dev_id, uint8_t dpid,
-                               std::vector<DP_SUBSCRIBER_S>& list);
+// After the devices are loaded. 0 at once after a success.
+int gw_subdev_dp_sync_transfer_init();

@@ -10,22 +10,14 @@
 //
 // One update runs at a time; its flags and time-outs are those of
 // rori_z3/network/firmware.h. None of these frames is encrypted. Call from a thread
-// that may sleep; queries, see rori_z3/needs.h, are only queued.
+// that may sleep; queries are only queued. They and the start are in rori_z3/needs.h.
 #pragma once
 
 #include <cstdint>
 #include <span>
-#include <string>
 #include <string_view>
 
 #include "rori_z3/needs.h"
-
-struct FW_UG_S;
-
-// Reads the image, so its file may go afterwards. -4: the device has no MCU; -2: no such
-// device, or a version that fits no byte; -1: no image of that size, or not sent. Each
-// failure ends the update.
-int rori_reliable_mcu_ug_start(std::string_view dev_id, const FW_UG_S& fw, const std::string& path);
 
 // The payloads of 0x13 and 0x15; -2: too short.
 int rori_reliable_mcu_ug_block_req(const DEV_IF_S& dev, std::span<const uint8_t> payload);

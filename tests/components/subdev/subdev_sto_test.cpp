@@ -5,6 +5,7 @@
 #include "storage/rcd_db.h"
 #include "storage/rori_ws_db.h"
 #include "subdev/cloud/subdev_bind.h"
+#include "subdev/mirror/mirror_sto.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -109,6 +110,8 @@ TEST(SubdevStore, LoadingSkipsWhatIsDamagedAndWritesNothing) {
     };
     for (const auto& [key, text] : records)
         ASSERT_EQ(rcd_entry_kv_write(SUBDEV_DB_DEVICES, key, text), 0);
+    ASSERT_EQ(gw_dp_sync_transfer_db_sto_init(), 0);  // as the first start leaves them
+    ASSERT_EQ(wd_common_write("dp_sync_stat", "0"), 0);
     ASSERT_EQ(rcd_db_save_all(), 0);
 
     store_fault_set(0, STORE_FAULT_E::fail);

@@ -60,6 +60,14 @@ bool check_schemas() {
 
 }  // namespace
 
+// The tests of the topology play its managers.
+int subdev_sigmesh_init() {
+    return 0;
+}
+int subdev_matter_init() {
+    return 0;
+}
+
 // --- the list
 
 TEST_F(Subdev, OnlyAWellFormedListDeletes) {

@@ -258,6 +258,14 @@ int mqc_ng_reg_ext_proto(std::string_view name, MQC_REQUEST_CB handler) {
     return 0;
 }
 
+int mqc_app_reg_ext_proto(std::string_view name, MQC_REQUEST_CB handler) {
+    return mqc_ng_reg_ext_proto(name, std::move(handler));
+}
+
+int mqc_app_ext_proto_report(std::string_view json, int) {
+    return noted("mq 65", json);
+}
+
 int ty_schema_upgrade_register(SCHEMA_UPDATE_CB update, SCHEMA_GET_CB get) {
     world.schema_update = std::move(update);
     world.schema_get = std::move(get);

@@ -13,7 +13,7 @@
 #include "runtime/uni_codec.h"
 #include "smart_frame/dp_report.h"
 #include "storage/store_file.h"
-#include "subdev/mirror/mirror.h"
+#include "subdev/mirror/subdev_dp_subscribe.h"
 #include "subdev/subdev_api.h"
 #include "subdev/subdev_ext_api.h"
 #include "tests/temp_dir.h"
