@@ -143,7 +143,7 @@ int schedule(const KIND_S& kind, uint32_t delay_s, int tries_left = TRIES);
 
 void fetch(const KIND_S& kind, int tries_left) {
     const std::optional<int64_t> answered_ms = group_scene_cmd_answered_ms();
-    if (answered_ms && plat_now_ms() - *answered_ms < int64_t{SETTLE_S} * 1000) {
+    if (answered_ms && plat_now_ms() - *answered_ms < plat_peer_ms(SETTLE_S * 1000)) {
         LOG_CALL(schedule(kind, SETTLE_S, tries_left));
         return;
     }

@@ -14,9 +14,11 @@ std::span<const CLOUD_FAMILY_S* const> cloud_families() {
         &CLOUD_ACTIVATION,   //
         &CLOUD_CLUSTER,      //
         &CLOUD_DATA_POINTS,  //
+        &CLOUD_GROUPS,       //
         &CLOUD_LOCKS,        //
         &CLOUD_RULES,        //
         &CLOUD_SCHEDULES,    //
+        &CLOUD_SECURITY,     //
         &CLOUD_SETTINGS,     //
         &CLOUD_SUB_DEVICES,  //
         &CLOUD_TRANSLATION,  //

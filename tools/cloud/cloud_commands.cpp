@@ -29,6 +29,8 @@ TOPICS cloud_commands(StandInCloud& cloud) {
         cloud_rule_commands(cloud),
         cloud_gateway_commands(cloud),
         cloud_lock_commands(cloud),
+        cloud_group_commands(cloud),
+        cloud_security_commands(cloud),
     };
 }
 

@@ -11,6 +11,8 @@
 TOPICS cloud_commands(StandInCloud& cloud);
 
 TOPIC_S cloud_device_commands(StandInCloud& cloud);
+TOPIC_S cloud_group_commands(StandInCloud& cloud);
+TOPIC_S cloud_security_commands(StandInCloud& cloud);
 TOPIC_S cloud_gateway_commands(StandInCloud& cloud);
 TOPIC_S cloud_lock_commands(StandInCloud& cloud);
 TOPIC_S cloud_rule_commands(StandInCloud& cloud);

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <map>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -37,6 +38,14 @@ struct CLOUD_DEVICE_S {
     int type = 0;                         // of a sub-device, as its gateway numbers them
     bool online = true;                   // of a sub-device, as its gateway has told
     std::string mcu_version = {};         // the same; empty: it has none, or has not told
+    std::set<std::string> groups = {};    // the same
+};
+
+// What a device is to have.
+struct CLOUD_VALUE_S {
+    std::string device;
+    int dp = 0;
+    std::string json;
 };
 
 // A password or a fingerprint that waits for its lock.
@@ -70,6 +79,8 @@ struct CLOUD_HOME_S {
     std::vector<CLOUD_GATEWAY_S> gateways;  // the last one added is the last
     std::map<std::string, CLOUD_DEVICE_S, std::less<>> devices;
     std::vector<CLOUD_LOCK_ITEM_S> passwords, fingers;
+    std::map<std::string, std::vector<CLOUD_VALUE_S>> scenes;  // by cloud_scene_name
+    std::string delay_times;  // of home security, as they were last sent; empty: never
     int64_t timers_changed = 0;  // posix seconds
     std::string timers = "[]";
     std::map<std::string, std::string> metas;
@@ -86,6 +97,9 @@ CLOUD_GATEWAY_S* cloud_find_gateway(CLOUD_HOME_S& home, std::string_view dev_id)
 // The id that a user means: "gw" (the last gateway added), a whole id, or the
 // name or the start of the id of exactly one device. Empty: none.
 std::string cloud_find_device(const CLOUD_HOME_S& home, std::string_view name);
+
+std::vector<std::string> cloud_group_members(const CLOUD_HOME_S& home, const std::string& gid);
+std::string cloud_scene_name(const std::string& gid, const std::string& sid);
 
 // Takes a gateway and its devices out of the home.
 void cloud_unbind(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw);

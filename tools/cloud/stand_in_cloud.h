@@ -76,7 +76,12 @@ struct CLOUD_RULE_OPTIONS_S {
 };
 
 constexpr int CLOUD_WAIT_MS = 10000;
-constexpr int CLOUD_PERMIT_ANSWER = 201;  // a protocol
+
+// Protocols of the gateway's messages.
+constexpr int CLOUD_PERMIT_ANSWER = 201;
+constexpr int CLOUD_GROUP_ANSWER = 203;
+constexpr int CLOUD_SCENE_ANSWER = 205;
+constexpr int CLOUD_SECURITY_REPORT = 702;
 
 // What is wrong with the JSON for `script`, in one line; empty: nothing.
 std::string cloud_script_mistake(std::string_view json);
@@ -168,6 +173,25 @@ public:
     int set(std::string_view device, int dp, std::string_view value, std::string* line = nullptr);
     // Offers the file as the next firmware of the device (protocol 15).
     int upgrade(std::string_view device, const std::string& path, std::string_view version);
+
+    // Groups and scenes. Answers and reports from before are forgotten, so that a wait
+    // finds the new ones. -2: no such device, or a group without members.
+    int group(const std::string& gid, std::vector<std::string> devices, bool add = true,
+              std::string* line = nullptr);
+    int drop_member(const std::string& gid, std::string_view device);  // without a word
+    int group_set(const std::string& gid, int dp, const std::string& json);
+    int scene_save(const std::string& gid, const std::string& sid,
+                   std::vector<CLOUD_VALUE_S> values, std::string* line = nullptr);
+    int scene_run(const std::string& gid, const std::string& sid, std::string* line = nullptr);
+
+    // Home security. Each gives the "tid" of its command; empty: not sent. `members`
+    // stand beside "type" and "tid", as JSON text without braces.
+    std::string security(const std::string& type, const std::string& members = "",
+                         std::string* line = nullptr);
+    std::string arm(int delay_s, std::string* line = nullptr);  // mode "1"
+    std::string disarm(std::string* line = nullptr);
+    std::string alarm(int delay_s, std::string* line = nullptr);
+    std::string alarm_off(std::string* line = nullptr);
 
     // What gateways sent: the body of a request, the value of a DP, a whole message.
     JSON_PTR wait_request(std::string_view api, int timeout_ms = CLOUD_WAIT_MS,

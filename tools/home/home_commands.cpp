@@ -12,6 +12,7 @@ namespace {
 
 constexpr int DAY_S = 86400;
 constexpr uint32_t PRESS_MS = 500;
+constexpr uint32_t BUSY_POLL_MS = 100;
 
 void do_power_cut(Home& home, const WORDS&, std::ostream& out) {
     if (home.form() == HOME_CLUSTER) command_mistake("there are several; try: power gw1 off");
@@ -80,6 +81,22 @@ TOPIC_S device_commands(Home& home) {
     return topic;
 }
 
+// A scene is a broadcast, which nobody repeats. A pipe is faster than any person, and
+// would send it while those of the start and the pairing still fill the radio.
+TOPICS app_commands(Home& home) {
+    TOPICS topics = cloud_commands(home.cloud);
+    if (home.form() == HOME_CLUSTER) return topics;
+    for (TOPIC_S& topic : topics) {
+        const auto row = std::ranges::find(topic.commands, "scene run", &COMMAND_S::name);
+        if (row == topic.commands.end()) continue;
+        row->run = [&home, run = row->run](const WORDS& args, std::ostream& out) {
+            while (home.radio.state().busy) tal_system_sleep(BUSY_POLL_MS);
+            run(args, out);
+        };
+    }
+    return topics;
+}
+
 TOPIC_S own_commands(Home& home) {
     return {
         "The home",
@@ -102,7 +119,7 @@ TOPIC_S own_commands(Home& home) {
 }  // namespace
 
 TOPICS home_commands(Home& home) {
-    TOPICS topics = cloud_commands(home.cloud);
+    TOPICS topics = app_commands(home);
     if (home.form() != HOME_CLUSTER) topics.push_back(device_commands(home));
     topics.push_back(
         phone_commands({"phone ", LAN_NAMESPACE, CLOUD_DIR, [&home] { return home.cloud.home(); },

@@ -355,9 +355,9 @@ uint8_t send_broadcast(CALL_S& c) {
     const uint16_t to = c.in.le16();
     const MESSAGE_S message = read_message(c, RADIO_TO_E::all, 1);
     if (const uint8_t status = check_message(c, message)) return status;
+    if (chip_is_busy(c.session)) return BUSY;
     std::deque<int64_t>& sent_ms = c.session.broadcast_ms;
-    std::erase_if(sent_ms, [](int64_t ms) { return plat_now_ms() - ms >= BROADCAST_MS; });
-    if (sent_ms.size() >= BROADCASTS_MAX) return BUSY;
+    if (sent_ms.size() == BROADCASTS_MAX) sent_ms.pop_front();
     sent_ms.push_back(plat_now_ms());
     return send_to_many(c, message, to, BROADCAST, OWN_BROADCAST);
 }
@@ -606,6 +606,11 @@ const COMMAND_S* find_command(uint16_t id) {
 }
 
 }  // namespace
+
+bool chip_is_busy(const RADIO_SESSION_S& session) {
+    const std::deque<int64_t>& sent_ms = session.broadcast_ms;
+    return sent_ms.size() == BROADCASTS_MAX && plat_now_ms() - sent_ms.front() < BROADCAST_MS;
+}
 
 RADIO_RESPONSE_S chip_run(RADIO_CHIP_S& chip, const RADIO_COMMAND_S& command) {
     const COMMAND_S* row = find_command(command.id);

@@ -39,5 +39,7 @@ struct RADIO_RESPONSE_S {
     uint8_t invalid = 0;
 };
 
+bool chip_is_busy(const RADIO_SESSION_S& session);  // for one more broadcast
+
 RADIO_RESPONSE_S chip_run(RADIO_CHIP_S& chip, const RADIO_COMMAND_S& command);
 RADIO_RESPONSE_S chip_refusal(uint16_t id, uint8_t status);

@@ -93,6 +93,7 @@ struct RADIO_STATE_S {
     RADIO_NETWORK_S network;
     bool up = false;
     bool open = false;  // devices may join
+    bool busy = false;  // it would refuse a broadcast: it takes 9 in 9 s
 
     // Since the last reset, each in the order of its coming.
     std::vector<std::pair<uint8_t, uint16_t>> configuration;

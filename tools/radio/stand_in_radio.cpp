@@ -293,6 +293,7 @@ RADIO_STATE_S StandInRadio::state() const {
     const std::lock_guard lock(st_->mtx);
     RADIO_STATE_S state;
     st_->run->coprocessor.describe(state);
+    state.busy = chip_is_busy(st_->run->chip.session);
     for (const auto& node : st_->run->chip.air.nodes) state.devices.push_back(device_state(node));
     return state;
 }

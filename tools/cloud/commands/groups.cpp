@@ -1,0 +1,134 @@
+// Groups and scenes.
+#include <algorithm>
+
+#include "tools/cloud/cloud_answers.h"
+#include "tools/cloud/cloud_commands.h"
+#include "tools/cloud/cloud_lines.h"
+#include "tools/cloud/cloud_schema.h"
+
+namespace {
+
+constexpr int ID_MAX = 65535;
+constexpr int ENDPOINT_WAIT_MS = 10000;
+constexpr size_t ENDPOINTS_MAX = 10;
+constexpr int ASKED_AFTER_MS = 15000;  // a member that doesn't report by itself
+
+std::string id_of(const std::string& word, std::string_view argument) {
+    return std::to_string(command_number(word, argument, 0, ID_MAX));
+}
+
+// The cloud doesn't know a device's endpoints, but each has a DP.
+int patience_ms(StandInCloud& cloud, const WORDS& ids) {
+    const CLOUD_HOME_S home = cloud.home();
+    size_t endpoints = 0;
+    for (const std::string& id : ids) {
+        const auto dps = cloud_schema_dps(cloud_schema(cloud.dir(), home.devices.at(id).pid));
+        endpoints += std::min(dps.size(), ENDPOINTS_MAX);
+    }
+    return CLOUD_WAIT_MS + int(endpoints) * ENDPOINT_WAIT_MS;
+}
+
+void show_results(StandInCloud& cloud, const WORDS& ids, int protocol, std::ostream& out) {
+    const std::string gw = cloud.home().devices.at(ids.front()).gw;
+    const JSON_PTR message = cloud.wait_message(gw, protocol, patience_ms(cloud, ids));
+    if (!message) command_fail("no answer");
+    const cJSON* data = cJSON_GetObjectItem(message.get(), "data");
+    out << cloud_line("answer", json_text(data)) << '\n';
+    const cJSON* ret = nullptr;
+    cJSON_ArrayForEach(ret, cJSON_GetObjectItem(data, "rets")) {
+        if (ret->valueint != 0)
+            command_fail("a device failed: 1 no room, 2 silent, 3 invalid, 4 not stored, 5 other");
+    }
+}
+
+// Only what changes is reported.
+void show_reports(StandInCloud& cloud, const CLOUD_HOME_S& before,
+                  const std::vector<CLOUD_VALUE_S>& values, std::ostream& out) {
+    const int wait_ms = CLOUD_WAIT_MS + ASKED_AFTER_MS + 1000 * int(values.size());
+    for (const auto& [device, dp, json] : values) {
+        if (!before.devices.contains(device)) continue;
+        const auto& known = before.devices.at(device).dps;
+        if (known.contains(dp) && known.at(dp) == json) continue;
+        std::string line;
+        if (!cloud.wait_report(device, dp, wait_ms, &line)) command_fail("no report of " + device);
+        out << line << std::endl;
+    }
+}
+
+template <bool ADD>
+void do_members(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
+    const std::string gid = id_of(args[0], "GID");
+    const CLOUD_HOME_S home = cloud.home();
+    WORDS ids;
+    for (const std::string& word : std::span(args).subspan(1))
+        ids.push_back(command_device(home, word));
+    command_needs_cloud(cloud);
+    std::string line;
+    if (cloud.group(gid, ids, ADD, &line) != 0) command_fail("not sent");
+    out << line << std::endl;
+    show_results(cloud, ids, CLOUD_GROUP_ANSWER, out);
+}
+
+void do_set(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
+    const std::string gid = id_of(args[0], "GID");
+    const CLOUD_HOME_S home = cloud.home();
+    const WORDS members = cloud_group_members(home, gid);
+    if (members.empty()) command_mistake("group " + gid + " has no members");
+    const TYPED_DP_S dp = command_dp(home, cloud.dir(), members.front(), args[1], args[2]);
+    command_needs_cloud(cloud);
+    if (cloud.group_set(gid, dp.id, dp.value) != 0) command_fail("not sent");
+    out << cloud_line("command", "group " + gid + ' ' + args[1] + " = " + dp.value) << std::endl;
+    std::vector<CLOUD_VALUE_S> values;
+    for (const std::string& id : members) values.push_back({id, dp.id, dp.value});
+    show_reports(cloud, home, values, out);
+}
+
+void do_save(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
+    const std::string gid = id_of(args[0], "GID"), sid = id_of(args[1], "SID");
+    if (args.size() % 3 != 2) command_mistake("each DEVICE needs its DP and VALUE");
+    const CLOUD_HOME_S home = cloud.home();
+    std::vector<CLOUD_VALUE_S> values;
+    WORDS ids;
+    for (size_t at = 2; at < args.size(); at += 3) {
+        const TYPED_DP_S dp = command_dp(home, cloud.dir(), args[at], args[at + 1], args[at + 2]);
+        ids.push_back(command_device(home, args[at]));
+        values.push_back({ids.back(), dp.id, dp.value});
+    }
+    command_needs_cloud(cloud);
+    std::string line;
+    if (cloud.scene_save(gid, sid, values, &line) != 0) command_fail("not sent");
+    out << line << std::endl;
+    show_results(cloud, ids, CLOUD_SCENE_ANSWER, out);
+}
+
+void do_run(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
+    const std::string gid = id_of(args[0], "GID"), sid = id_of(args[1], "SID");
+    const CLOUD_HOME_S home = cloud.home();
+    const auto scene = home.scenes.find(cloud_scene_name(gid, sid));
+    if (scene == home.scenes.end()) command_mistake("group " + gid + " has no scene " + sid);
+    command_needs_cloud(cloud);
+    std::string line;
+    if (cloud.scene_run(gid, sid, &line) != 0) command_fail("not sent");
+    out << line << std::endl;
+    show_reports(cloud, home, scene->second, out);
+}
+
+}  // namespace
+
+TOPIC_S cloud_group_commands(StandInCloud& cloud) {
+    return {
+        "Groups (10010, 10020, ...) and scenes (in groups below 10000)",
+        {
+            {"group add", "GID DEVICE...", "put devices into a group", "group add 10010 a001 a002",
+             command_on(cloud, do_members<true>)},
+            {"group remove", "GID DEVICE...", "take them out", "group remove 10010 a002",
+             command_on(cloud, do_members<false>)},
+            {"group set", "GID DP VALUE", "switch all members with one frame",
+             "group set 10010 1 true", command_on(cloud, do_set)},
+            {"scene save", "GID SID DEVICE DP VALUE...", "let devices keep values as a scene",
+             "scene save 7 1 a001 1 false a002 1 true", command_on(cloud, do_save)},
+            {"scene run", "GID SID", "let them take these values", "scene run 7 1",
+             command_on(cloud, do_run)},
+        },
+    };
+}
