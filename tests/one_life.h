@@ -9,6 +9,7 @@
 #include <functional>
 
 #include "storage/store_file.h"
+#include "temp_dir.h"
 
 // Runs `work` in a process of its own; the test's process must not touch the
 // modules. False: the power was cut (store_fault_set).
@@ -25,4 +26,34 @@ inline bool one_life(const std::function<void()>& work) {
     if (WIFEXITED(status) && WEXITSTATUS(status) == STORE_FAULT_EXIT) return false;
     EXPECT_EQ(status, 0);
     return true;
+}
+
+// Cuts the power at each change of the disk that `act` makes, and once after it.
+// `check` runs in the next life and is told whether `act` had returned. Each
+// life begins with `start`.
+inline void cut_everywhere(void (*start)(const std::string&), const std::function<void()>& prepare,
+                           const std::function<void()>& act,
+                           const std::function<void(bool finished)>& check) {
+    const TempDir prepared;
+    one_life([&] {
+        start(prepared.path());
+        prepare();
+    });
+    bool finished = false;
+    for (int nth = 1; !finished && !testing::Test::HasFailure(); ++nth) {
+        SCOPED_TRACE("cut at change " + std::to_string(nth));
+        const TempDir dir;
+        std::filesystem::copy(prepared.path(), dir.path(),
+                              std::filesystem::copy_options::recursive);
+        finished = one_life([&] {
+            start(dir.path());
+            store_fault_set(nth, STORE_FAULT_E::exit);
+            act();
+        });
+        EXPECT_TRUE(nth > 1 || !finished) << "nothing was written";
+        one_life([&] {
+            start(dir.path());
+            check(finished);
+        });
+    }
 }

@@ -91,7 +91,8 @@ int StandInCloud::scene_save(const std::string& gid, const std::string& sid,
     for (const CLOUD_VALUE_S& value : values)
         if (const int ret = send(value.device, DP_COMMAND, dp_command(value, R"("ctype":3)")))
             return ret;
-    return send(gateway_of(home(), ids.front()), SCENE_OPERATION, operation(true, ids, scene_ids(gid, sid)), "", line);
+    return send(gateway_of(home(), ids.front()), SCENE_OPERATION,
+                operation(true, ids, scene_ids(gid, sid)), "", line);
 }
 
 int StandInCloud::scene_run(const std::string& gid, const std::string& sid, std::string* line) {

@@ -80,7 +80,7 @@ struct CLOUD_HOME_S {
     std::map<std::string, CLOUD_DEVICE_S, std::less<>> devices;
     std::vector<CLOUD_LOCK_ITEM_S> passwords, fingers;
     std::map<std::string, std::vector<CLOUD_VALUE_S>> scenes;  // by cloud_scene_name
-    std::string delay_times;  // of home security, as they were last sent; empty: never
+    std::string delay_times;     // of home security, as they were last sent; empty: never
     int64_t timers_changed = 0;  // posix seconds
     std::string timers = "[]";
     std::map<std::string, std::string> metas;

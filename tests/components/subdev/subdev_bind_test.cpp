@@ -188,9 +188,11 @@ TEST_F(Subdev, ADeviceLeavesOnlyWhenTheCloudHasLetItGo) {
     bool online = true;
     EXPECT_EQ(rori_iot_get_dev_online_status("d1", online), 0);
     EXPECT_FALSE(online);
+    EXPECT_THAT(take_notes("ungroup"), IsEmpty());
 
     answer(API, {});
     EXPECT_EQ(rori_iot_gw_unbind_dev("d1"), 0);
+    EXPECT_THAT(take_notes("ungroup"), ElementsAre("ungroup d1"));
     EXPECT_THAT(take_requests(API), testing::Each(R"({"nodeId":"d1"})"));
     EXPECT_THAT(stored_records(), IsEmpty());
 }

@@ -14,34 +14,14 @@ namespace {
 
 using STEP = std::function<void()>;
 
-// Cuts the power at each change of the disk that `act` makes, and once after it.
-// `check` runs in the next life and is told whether `act` had returned. Each
-// life begins with `start`.
-void cut_everywhere(void (*start)(const std::string&), const STEP& prepare, const STEP& act,
-                    const std::function<void(bool finished)>& check) {
-    const TempDir prepared;
-    one_life([&] {
-        start(prepared.path());
+// With the records on disk, which a store otherwise gathers for a while.
+void cut_records(void (*start)(const std::string&), const STEP& prepare, const STEP& act,
+                 const std::function<void(bool finished)>& check) {
+    const auto prepare_and_save = [&] {
         prepare();
         ASSERT_EQ(rcd_db_save_all(), 0);
-    });
-    bool finished = false;
-    for (int nth = 1; !finished && !testing::Test::HasFailure(); ++nth) {
-        SCOPED_TRACE("cut at change " + std::to_string(nth));
-        const TempDir dir;
-        std::filesystem::copy(prepared.path(), dir.path(),
-                              std::filesystem::copy_options::recursive);
-        finished = one_life([&] {
-            start(dir.path());
-            store_fault_set(nth, STORE_FAULT_E::exit);
-            act();
-        });
-        EXPECT_TRUE(nth > 1 || !finished) << "nothing was written";
-        one_life([&] {
-            start(dir.path());
-            check(finished);
-        });
-    }
+    };
+    cut_everywhere(start, prepare_and_save, act, check);
 }
 
 std::string old_record(const std::string& id, const std::string& schema_id, int tp = 3) {
@@ -151,7 +131,7 @@ TEST(SubdevPowerCut, InABind) {
         const auto fill = [](DEV_IF_S& dev) { dev.s_id = "s1"; };
         EXPECT_EQ(gw_bind_device_with_schema(subdev_core_find_node("d1"), ONE_DP, fill), 0);
     };
-    cut_everywhere(boot, prepare, act, [](bool finished) {
+    cut_records(boot, prepare, act, [](bool finished) {
         const bool bound = stored_records().at("d1").bind;
         EXPECT_EQ(dp_count("d1"), bound ? 1U : 0U);
         EXPECT_TRUE(bound || !finished);
@@ -164,7 +144,7 @@ TEST(SubdevPowerCut, InADeletionOrARebind) {
         add_device("d2", "s2");
     };
     const auto act = [] { EXPECT_EQ(gw_subdev_unbind("d1") + ask_bind("d2"), 0); };
-    cut_everywhere(boot, prepare, act, [](bool finished) {
+    cut_records(boot, prepare, act, [](bool finished) {
         const auto stored = stored_records();
         for (const auto& [id, dev] : stored) EXPECT_EQ(dp_count(id), dev.bind ? 1U : 0U);
         ASSERT_TRUE(stored.contains("d2"));
@@ -178,7 +158,7 @@ TEST(SubdevPowerCut, InASchemaUpgrade) {
         bool got_new = false;
         EXPECT_EQ(world.schema_get(got_new), 0);
     };
-    cut_everywhere(
+    cut_records(
         boot, [] { add_device("d1"); }, act,
         [](bool finished) {
             const bool moved = rori_iot_get_dev_if("d1")->s_id == "s2";
@@ -225,7 +205,7 @@ void expect_migrated(bool) {
 }  // namespace
 
 TEST(SubdevPowerCut, InTheMigrations) {
-    cut_everywhere(
+    cut_records(
         open_stores, put_old_layouts, [] { EXPECT_EQ(subdev_sto_init(), 0); }, expect_migrated);
 }
 
@@ -253,7 +233,7 @@ TEST(SubdevPowerCut, InTheRecodeOfTypes) {
             0);
     };
     const auto recode = [] { EXPECT_EQ(subdev_sto_old_type_upgrade(), 0); };
-    cut_everywhere(open_stores, prepare, recode, [&](bool) {
+    cut_records(open_stores, prepare, recode, [&](bool) {
         recode();  // the data version is still the old one
         std::vector<int> types;
         for (const auto& [id, dev] : stored_records()) types.push_back(dev.tp);

@@ -1,0 +1,167 @@
+// The cloud's commands, the rule worker's calls, and both at once.
+#include <atomic>
+#include <future>
+#include <thread>
+
+#include "components/home_security/security_world.h"
+#include "test_clock.h"
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+HOME_SECURITY_ALARM_INFO_S info() {
+    HOME_SECURITY_ALARM_INFO_S now;
+    EXPECT_EQ(rori_iot_home_secruity_get_alarm_info(now), 0);
+    return now;
+}
+
+// A thread like that of the rules.
+class Worker final {
+public:
+    Worker() {
+        EXPECT_EQ(gw_thread_pool_get_self({8192, 3, "rules"}, pool), 0);
+        const auto run = [](MESSAGE_S& m) { std::any_cast<std::function<void()>>(m.data)(); };
+        EXPECT_EQ(gw_thread_pool_reg_msgcb(pool, run, message_), 0);
+    }
+    std::future<void> post(const std::function<void()>& work) {
+        const auto task = std::make_shared<std::packaged_task<void()>>(work);
+        const std::function<void()> run = [task] { (*task)(); };
+        EXPECT_EQ(gw_thread_pool_post_msg(pool, message_, run), 0);
+        return task->get_future();
+    }
+    int start_delay(uint64_t ms, const char* mode) {
+        TM_MSG_HANDLE timer;
+        const auto due = [this] {
+            ++runs;
+            if (home_security_set_alarm_delay_status(ALARM_DELAY_OVER) == 0) ++sirens;
+        };
+        EXPECT_EQ(gw_thread_pool_cr_tm_msg_hand(pool, due, timer), 0);
+        return home_security_alarm_delay_start(pool, ms, timer, mode);
+    }
+
+    GW_THRD_POOL_HDL pool = nullptr;
+    std::atomic<int> runs = 0, sirens = 0;
+
+private:
+    uint16_t message_ = 0;
+};
+
+}  // namespace
+
+TEST_F(Security, AcknowledgesEveryCommandAndRefusesTheMalformed) {
+    const std::string long_mode(32, 'm');
+    const struct {
+        std::string members;
+        int ret;
+    } cases[] = {
+        {R"("typo":1)", -9},
+        {R"("type":1)", -4},
+        {R"("type":"DANCE")", -4},
+        {R"("type":"ERR_DEFINE_UPD")", 0},
+        {R"("type":"MODE","value":1)", -9},
+        {R"("type":"MODE","value":"")", -2},
+        {R"("type":"MODE","value":")" + long_mode + '"', -2},
+        {R"("type":"IGNORE_DEVICE_QUERY")", -9},
+        {R"("type":"CANCEL_ALARM","uid":5)", -2},
+        {R"("type":"ENTER_ALARM","isSync":"1","info":"x")", -1},
+        {R"("type":"DELAY_TIMES","delayTimes":[])", -9},
+        {R"("type":"DELAY_TIMES","delayTimes":{})", -2},
+        {R"("type":"DELAY_TIMES","delayTimes":{"01":{"enable":1}})", -2},
+        {R"("type":"DELAY_TIMES","delayTimes":{"1":{"enable":-1}})", -2},
+        {R"("type":"DELAY_TIMES","delayTimes":{"1":{"enable":1},"2":{"enable":"1"}})", -2},
+        {R"("type":"DELAY_TIMES","delayTimes":{"1":{"enable":1},"2":{"enable":1},"3":{"enable":1}})",
+         -2},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.members);
+        EXPECT_EQ(command(R"({"tid":"t\"",)" + c.members + '}'), c.ret);
+        EXPECT_THAT(take_notes(""),
+                    ElementsAre(R"(702 {"devId":"gw1","type":"TID","tid":"t\"","ret":0})"));
+    }
+    EXPECT_EQ(command(R"({"type":"MODE","value":"1","tid":1})"), -9);
+    EXPECT_THAT(take_notes(""), IsEmpty());
+    EXPECT_EQ(stored("home_secu") + stored("delay_time_list"), "");
+}
+
+TEST_F(Security, IgnoresAllWhileArmingAndThenThoseThatWereOpen) {
+    ASSERT_EQ(command(R"({"type":"IGNORE_DEVICE_QUERY","tid":"t","value":"2"})"), 0);
+    EXPECT_THAT(take_notes("702").back(),
+                HasSubstr(R"("IGNORE_DEVICE","value":["door2"], "tid":"t")"));
+
+    ASSERT_EQ(command(R"({"type":"MODE","tid":"t","value":"1","uid":"u"})"), 0);
+    EXPECT_THAT(take_notes("702").back(), HasSubstr(R"("countdown":60)"));
+    EXPECT_TRUE(home_security_is_ignore_device("window") && info().alarm_flag);
+    ASSERT_TRUE(clock_pass_until([] { return !info().alarm_flag; }, 5000));
+    EXPECT_TRUE(home_security_is_ignore_device("DOOR1"));
+    EXPECT_FALSE(home_security_is_ignore_device("door") || home_security_is_ignore_device("door2"));
+
+    world.rules = [](auto, TEXTS&) { return -1; };
+    ASSERT_EQ(rori_iot_home_security_set("2", "door", R"({"2":0})"), 0);
+    EXPECT_FALSE(home_security_is_ignore_device("door1") ||
+                 home_security_is_ignore_device("door2"));
+    EXPECT_EQ(stored("ignore_list"), "");
+}
+
+TEST_F(Security, SharesOnlyWhatTheOthersHaveNotTold) {
+    ASSERT_EQ(world.cluster.mode({"1", "d17000000000001"}) + world.cluster.alarm({1}), 0);
+    EXPECT_EQ(info().alarm_mode + std::to_string(info().alarm_status), "11");
+    ASSERT_EQ(world.cluster.mode({"0", "d17000000000002"}), 0);
+    EXPECT_EQ(info().alarm_status, 0);
+    EXPECT_THAT(take_notes("share"), IsEmpty());
+
+    ASSERT_EQ(command(R"({"type":"ENTER_ALARM","tid":"t","isSync":"1","info":[]})") + set_mode("0"),
+              0);
+    EXPECT_THAT(take_notes("share"), ElementsAre("share alarm 1", "share alarm 0", "share mode 0"));
+}
+
+TEST_F(Security, ADisarmDropsTheSirenThatIsDueAlready) {
+    static Worker worker;
+    ASSERT_EQ(rori_iot_home_security_set("1", "", R"({"1":0})"), 0);
+    ASSERT_EQ(worker.start_delay(5000, "1"), 0);
+    EXPECT_EQ(worker.start_delay(5000, "1"), -1) << "one at a time";
+
+    std::promise<void> disarmed;
+    worker.post([&] { disarmed.get_future().wait(); });
+    clock_pass(5000);
+    EXPECT_EQ(set_mode("0"), 0);
+    disarmed.set_value();
+    worker.post([] {}).wait();
+    EXPECT_EQ(worker.runs, 0);
+    EXPECT_EQ(home_security_set_alarm_delay_status(ALARM_DELAY_OVER), -1);
+    EXPECT_EQ(worker.start_delay(5000, "1"), -1) << "the rule has seen the old mode";
+
+    ASSERT_EQ(set_mode("1") + worker.start_delay(5000, "1"), 0);
+    clock_pass(5000);
+    worker.post([] {}).wait();
+    EXPECT_EQ(worker.sirens, 1);
+    EXPECT_EQ(home_security_get_alarm_delay_status(), ALARM_DELAY_OVER);
+}
+
+TEST_F(Security, TheCloudAndTheRulesChangeTheModeAtOnce) {
+    static Worker worker;
+    static thread_local bool is_worker = false;
+    worker.post([] { is_worker = true; }).wait();
+    world.rules = [](auto, TEXTS&) {
+        if (!is_worker) worker.post(home_security_get_mode).wait();
+        return 0;
+    };
+    std::atomic<bool> done = false;
+    std::thread watcher([&] {
+        for (; !done; std::this_thread::yield()) {
+            const HOME_SECURITY_ALARM_INFO_S now = info();
+            ASSERT_EQ(now.alarm_flag, now.alarm_mode != "0") << "armed without the delay";
+        }
+    });
+    for (int round = 0; round < 20; ++round) {
+        const char* mode = round % 2 ? "0" : "2";
+        const auto rule = worker.post([=] { EXPECT_EQ(rori_iot_home_security_set(mode, "d"), 0); });
+        EXPECT_EQ(set_mode("1") + set_mode("0"), 0);
+        rule.wait();
+        EXPECT_THAT(stored("home_secu"), HasSubstr(R"("secu_mode":")" + info().alarm_mode));
+    }
+    done = true;
+    watcher.join();
+}
