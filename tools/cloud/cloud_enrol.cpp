@@ -1,4 +1,4 @@
-// A gateway's configuration file, as its maker would fill it.
+// The configuration file of a gateway or a wall panel, as its maker would fill it.
 #include <filesystem>
 
 #include "runtime/bytes.h"
@@ -9,8 +9,6 @@
 #include "tools/cloud/stand_in_cloud.h"
 
 namespace {
-
-constexpr const char* DEFAULT_PID = "homegateway00001";
 
 // Returns the text member; a missing one gets the given value first.
 std::string text_or(cJSON* root, const char* name, const std::string& otherwise) {
@@ -33,30 +31,50 @@ std::string random_key() {
     return uni_hex_to_ascs(key);
 }
 
-}  // namespace
-
-std::string StandInCloud::enrol(const std::string& path, std::string_view home) {
-    const JSON_PTR root =
-        json_parse_whole(std::filesystem::exists(path) ? cloud_read_file(path) : "{}");
-    if (!cJSON_IsObject(root.get())) return "";
-    const std::string uuid = text_or(root.get(), "uuid", "rori" + cloud_random_text(12));
-    const std::string auth_key = text_or(root.get(), "authkey", cloud_random_text(32));
-    const std::string pid = text_or(root.get(), "pid", DEFAULT_PID);
-    text_or(root.get(), "storage_path", "/customer/nbx/");
-    if (add(uuid, auth_key, pid, home) != 0) return "";
-
-    cJSON* rori = object_in(root.get(), "rori");
-    cJSON* zigbee = object_in(rori, "zigbee");
+void complete_gateway(cJSON* root) {
+    text_or(root, "pid", "homegateway00001");
+    text_or(root, "storage_path", "/customer/nbx/");
+    cJSON* zigbee = object_in(object_in(root, "rori"), "zigbee");
     text_or(zigbee, "dev_name", "/dev/ttyS1");
     text_or(zigbee, "safe_mode_key", random_key());
     text_or(zigbee, "lock_salt", cloud_random_text(8));
     text_or(zigbee, "rex_lock_salt", cloud_random_text(8));
     text_or(zigbee, "lock_dynamic_salt", uni_random_string(4));
+}
+
+void complete_panel(cJSON* root) {
+    text_or(root, "pid", "homepanel0000001");
+    text_or(root, "storage_path", "/customer/qzo/rori_db_files/");
+    text_or(root, "cache_path", "/tmp/");
+    text_or(object_in(object_in(root, "rori"), "center_ctrl"), "img_path", "/customer/qzo/img/");
+}
+
+std::string enrol_in(StandInCloud& cloud, const std::string& path, std::string_view home,
+                     bool panel) {
+    const JSON_PTR root =
+        json_parse_whole(std::filesystem::exists(path) ? cloud_read_file(path) : "{}");
+    if (!cJSON_IsObject(root.get())) return "";
+    const std::string uuid = text_or(root.get(), "uuid", "rori" + cloud_random_text(12));
+    const std::string auth_key = text_or(root.get(), "authkey", cloud_random_text(32));
+    (panel ? complete_panel : complete_gateway)(root.get());
+    if (cloud.add(uuid, auth_key, json_string(root.get(), "pid"), home, panel) != 0) return "";
+
+    cJSON* rori = object_in(root.get(), "rori");
     cJSON_DeleteItemFromObject(rori, "cloud");
-    json_add(rori, "cloud", config());
+    json_add(rori, "cloud", cloud.config());
 
     char* printed = cJSON_Print(root.get());
     const std::string text = std::string(printed) + '\n';
     cJSON_free(printed);
     return replace_file(path, bytes_of(text)) == 0 ? uuid : "";
+}
+
+}  // namespace
+
+std::string StandInCloud::enrol(const std::string& path, std::string_view home) {
+    return enrol_in(*this, path, home, false);
+}
+
+std::string StandInCloud::enrol_panel(const std::string& path) {
+    return enrol_in(*this, path, "", true);
 }

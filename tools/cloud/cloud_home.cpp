@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <sstream>
+#include <ranges>
 
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "tools/cloud/cloud_answers.h"
@@ -27,6 +28,7 @@ void add_gateway(cJSON* gateways, const CLOUD_GATEWAY_S& gw) {
     cJSON* item = cJSON_AddObjectToObject(gateways, gw.uuid.c_str());
     for (const auto& [name, field] : GATEWAY_FIELDS)
         cJSON_AddStringToObject(item, name, (gw.*field).c_str());
+    cJSON_AddBoolToObject(item, "panel", gw.panel);
     cJSON_AddBoolToObject(item, "bound", gw.bound);
     cJSON_AddBoolToObject(item, "resetFactory", gw.reset_factory);
 }
@@ -48,6 +50,7 @@ CLOUD_GATEWAY_S read_gateway(const cJSON* item) {
     CLOUD_GATEWAY_S gw;
     gw.uuid = item->string;
     for (const auto& [name, field] : GATEWAY_FIELDS) gw.*field = json_string(item, name);
+    gw.panel = cJSON_IsTrue(cJSON_GetObjectItem(item, "panel"));
     gw.bound = cJSON_IsTrue(cJSON_GetObjectItem(item, "bound"));
     gw.reset_factory = cJSON_IsTrue(cJSON_GetObjectItem(item, "resetFactory"));
     return gw;
@@ -66,6 +69,10 @@ CLOUD_DEVICE_S read_device(const cJSON* item) {
     cJSON_ArrayForEach(dp, cJSON_GetObjectItem(item, "dps"))
         device.dps[atoi(dp->string)] = json_text(dp);
     return device;
+}
+
+bool is_kind(std::string_view name) {
+    return name == "gw" || name == "panel";
 }
 
 }  // namespace
@@ -141,8 +148,18 @@ CLOUD_GATEWAY_S* cloud_find_gateway(CLOUD_HOME_S& home, std::string_view dev_id)
     return it == home.gateways.end() || dev_id.empty() ? nullptr : &*it;
 }
 
+const CLOUD_GATEWAY_S* cloud_find_named(const CLOUD_HOME_S& home, std::string_view name) {
+    const std::string id = is_kind(name) ? "" : cloud_find_device(home, name);
+    for (const CLOUD_GATEWAY_S& gw : home.gateways | std::views::reverse)
+        if (name == (gw.panel ? "panel" : "gw") || name == gw.uuid || (!id.empty() && id == gw.dev_id)) return &gw;
+    return nullptr;
+}
+
 std::string cloud_find_device(const CLOUD_HOME_S& home, std::string_view name) {
-    if (name == "gw") return home.gateways.empty() ? "" : home.gateways.back().dev_id;
+    if (is_kind(name)) {
+        const CLOUD_GATEWAY_S* last = cloud_find_named(home, name);
+        return last ? last->dev_id : "";
+    }
     if (name.empty()) return {};
     if (home.devices.contains(name)) return std::string(name);
     std::vector<std::string> named;

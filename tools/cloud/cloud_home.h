@@ -25,6 +25,7 @@ struct CLOUD_GATEWAY_S {
     std::string dev_id;
     std::string sec_key;
     std::string local_key;
+    bool panel = false;  // a wall panel, which the cloud treats as a gateway
     bool bound = false;
     bool reset_factory = false;  // its activation says that its old home was reset
 };
@@ -94,8 +95,12 @@ int cloud_home_parse(const std::string& text, CLOUD_HOME_S& home);
 
 CLOUD_GATEWAY_S* cloud_find_uuid(CLOUD_HOME_S& home, std::string_view uuid);
 CLOUD_GATEWAY_S* cloud_find_gateway(CLOUD_HOME_S& home, std::string_view dev_id);
-// The id that a user means: "gw" (the last gateway added), a whole id, or the
-// name or the start of the id of exactly one device. Empty: none.
+// The gateway or panel that a user means, also while it is not bound: by its uuid,
+// or as below. Null: none.
+const CLOUD_GATEWAY_S* cloud_find_named(const CLOUD_HOME_S& home, std::string_view name);
+// The id that a user means: "gw" (the last gateway added, never a panel), "panel"
+// (the last of those), a whole id, or the name or the start of the id of exactly
+// one device. Empty: none.
 std::string cloud_find_device(const CLOUD_HOME_S& home, std::string_view name);
 
 std::vector<std::string> cloud_group_members(const CLOUD_HOME_S& home, const std::string& gid);

@@ -18,9 +18,10 @@ std::string cloud_line(const char* word, const std::string& text) {
 }
 
 std::string cloud_short_name(const CLOUD_HOME_S& home, const std::string& id) {
-    if (home.gateways.empty()) return id;
-    const CLOUD_GATEWAY_S& gw = home.gateways.back();
-    return id == gw.dev_id || id == gw.uuid ? "gw" : id;
+    for (const char* name : {"gw", "panel"})
+        if (const auto* gw = cloud_find_named(home, name); gw && (id == gw->dev_id || id == gw->uuid))
+            return name;
+    return id;
 }
 
 std::string cloud_dps_text(const cJSON* dps) {

@@ -134,7 +134,7 @@ void on_subscription(CLOUD_STATE_S& st, const MQTT_MESSAGE_S& message) {
     {
         const std::lock_guard lock(st.mtx);
         st.listens[topic]++;
-        st.last_listen = topic;
+        st.last_listen[topic] = ++st.listen_count;
     }
     st.changed.notify_all();
 }

@@ -36,11 +36,21 @@ void do_start(const WORDS&, std::ostream&) {
     command_fail("the cloud runs already");
 }
 
+void tell_added(const std::string& file, const std::function<std::string()>& enrol,
+                std::ostream& out) {
+    const bool exists = fs::exists(file);
+    const std::string uuid = enrol();
+    if (uuid.empty()) command_fail(file + " can't be written, or is no gateway's configuration");
+    out << uuid << " added, " << file << (exists ? " completed\n" : " made\n");
+}
+
 void do_add(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
-    const bool exists = fs::exists(args[0]);
-    const std::string uuid = cloud.enrol(args[0], args.size() > 1 ? args[1] : "");
-    if (uuid.empty()) command_fail(args[0] + " can't be written, or is no gateway's configuration");
-    out << uuid << " added, " << args[0] << (exists ? " completed\n" : " made\n");
+    const std::string home = args.size() > 1 ? args[1] : "";
+    tell_added(args[0], [&] { return cloud.enrol(args[0], home); }, out);
+}
+
+void do_add_panel(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
+    tell_added(args[0], [&] { return cloud.enrol_panel(args[0]); }, out);
 }
 
 OUTCOME_S run_command(StandInCloud& cloud, const WORDS& words) {
@@ -49,6 +59,8 @@ OUTCOME_S run_command(StandInCloud& cloud, const WORDS& words) {
         topics.begin(),
         {"rori-cloud [--dir DIRECTORY] COMMAND",
          {{"start", "[--listen ADDRESS]", "run the cloud and its broker here", "start", do_start},
+          {"add --panel", "FILE", "prepare a wall panel's configuration file",
+           "add --panel config_kembr.json", command_on(cloud, do_add_panel)},
           {"add", "FILE [HOME]", "prepare a gateway's configuration file; HOME: a neighbour's",
            "add config_nbx.json", command_on(cloud, do_add)}}});
     std::ostringstream out;
@@ -149,7 +161,8 @@ int main(int argc, char** argv) {
     if (words.empty()) words = {"help"};
     // The cloud runs in another directory.
     const bool names_file = words[0] == "add" || words[0] == "upgrade" || words[0] == "trans";
-    if (names_file && words.size() > 1) words[1] = fs::absolute(words[1]);
+    const size_t file = words.size() > 1 && words[1] == "--panel" ? 2 : 1;
+    if (names_file && words.size() > file) words[file] = fs::absolute(words[file]);
 
     StandInCloud unstarted;
     const OUTCOME_S out =

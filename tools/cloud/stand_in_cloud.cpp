@@ -99,11 +99,16 @@ std::string cluster_marks(const CLOUD_HOME_S& home, const std::string& id) {
     return std::ranges::count(cluster->second.members, id) > 0 ? where + "  member" : where;
 }
 
+// The same as cloud_find_named, to change it. No name is "gw".
+CLOUD_GATEWAY_S* find_named(CLOUD_HOME_S& home, std::string_view name) {
+    const CLOUD_GATEWAY_S* gw = cloud_find_named(home, name.empty() ? "gw" : name);
+    return gw ? cloud_find_uuid(home, gw->uuid) : nullptr;
+}
+
 // A copy of the gateway, whose next activation must bring a new token.
-std::optional<CLOUD_GATEWAY_S> give_token(CLOUD_STATE_S& st, std::string_view uuid) {
+std::optional<CLOUD_GATEWAY_S> give_token(CLOUD_STATE_S& st, std::string_view device) {
     const std::lock_guard lock(st.mtx);
-    if (st.home.gateways.empty()) return std::nullopt;
-    auto* gw = uuid.empty() ? &st.home.gateways.back() : cloud_find_uuid(st.home, uuid);
+    CLOUD_GATEWAY_S* gw = find_named(st.home, device);
     if (!gw) return std::nullopt;
     gw->token = cloud_random_text(8);
     return *gw;
@@ -198,7 +203,7 @@ std::string StandInCloud::config() const {
 }
 
 int StandInCloud::add(std::string_view uuid, std::string_view auth_key, std::string_view pid,
-                      std::string_view home) {
+                      std::string_view home, bool panel) {
     if (!cloud_is_name(uuid) || auth_key.empty() || !cloud_is_name(pid)) return -2;
     CLOUD_STATE_S& st = *st_;
     {
@@ -209,6 +214,7 @@ int StandInCloud::add(std::string_view uuid, std::string_view auth_key, std::str
         gw.auth_key = auth_key;
         gw.pid = pid;
         gw.home = home;
+        gw.panel = panel;
         std::erase_if(st.home.gateways, [&](const auto& old) { return old.uuid == uuid; });
         st.home.gateways.push_back(gw);
     }
@@ -216,8 +222,8 @@ int StandInCloud::add(std::string_view uuid, std::string_view auth_key, std::str
     return ret ? ret : cloud_save(st);
 }
 
-std::string StandInCloud::token(std::string_view uuid) {
-    const auto gw = give_token(*st_, uuid);
+std::string StandInCloud::token(std::string_view device) {
+    const auto gw = give_token(*st_, device);
     return gw ? REGION + gw->token + ENVIRONMENT : "";
 }
 
@@ -225,9 +231,9 @@ std::string StandInCloud::local_key(std::string_view device) const {
     return local_key_of(*st_, find_target(*st_, device).gw);
 }
 
-int StandInCloud::bind(std::string_view uuid, int timeout_ms) {
+int StandInCloud::bind(std::string_view device, int timeout_ms) {
     CLOUD_STATE_S& st = *st_;
-    const auto found = give_token(st, uuid);
+    const auto found = give_token(st, device);
     if (!found) return -2;
     const CLOUD_GATEWAY_S& gw = *found;
     const std::string& token = gw.token;
@@ -257,15 +263,16 @@ int StandInCloud::bind(std::string_view uuid, int timeout_ms) {
     }
 }
 
-bool StandInCloud::wait_home(int timeout_ms) {
+bool StandInCloud::wait_home(std::string_view device, int timeout_ms) {
     CLOUD_STATE_S& st = *st_;
     std::unique_lock lock(st.mtx);
-    if (st.home.gateways.empty() || !st.home.gateways.back().bound) return false;
-    const std::string member = CLOUD_TO_DEVICE + st.home.gateways.back().dev_id;
-    const std::string stranger = "d/ai/" + st.home.gateways.back().uuid;
+    const CLOUD_GATEWAY_S* gw = find_named(st.home, device);
+    if (!gw || !gw->bound) return false;
+    const uint64_t& as_member = st.last_listen[CLOUD_TO_DEVICE + gw->dev_id];
+    const uint64_t& as_stranger = st.last_listen["d/ai/" + gw->uuid];
     st.changed.wait_for(lock, std::chrono::milliseconds(timeout_ms),
-                        [&] { return st.last_listen == member || st.last_listen == stranger; });
-    return st.last_listen == member;
+                        [&] { return as_member != 0 || as_stranger != 0; });
+    return as_member > as_stranger;
 }
 
 bool StandInCloud::wait_session(std::string_view device, int timeout_ms) {
@@ -350,8 +357,9 @@ int StandInCloud::role(std::string_view gateway, bool on, std::string* line) {
 int StandInCloud::reset_factory() {
     {
         const std::lock_guard lock(st_->mtx);
-        if (st_->home.gateways.empty()) return -2;
-        st_->home.gateways.back().reset_factory = true;
+        CLOUD_GATEWAY_S* gw = find_named(st_->home, "gw");
+        if (!gw) return -2;
+        gw->reset_factory = true;
     }
     return cloud_save(*st_);
 }

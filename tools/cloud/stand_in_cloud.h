@@ -8,9 +8,9 @@
 // with the same ports, certificate and devices.
 //
 // Call from any thread. A device is named by its name, by the start of its id,
-// or by "gw" for the gateway that was added last. A call that waits returns
-// what it saw, or none when the time is over. What was waited for once is not
-// returned again, so two waits find two different requests.
+// or by "gw" and "panel" for the gateway and the wall panel that were added last.
+// A call that waits returns what it saw, or none when the time is over. What was
+// waited for once is not returned again, so two waits find two different requests.
 //
 //     StandInCloud cloud;
 //     ASSERT_EQ(cloud.start(dir), 0);
@@ -111,19 +111,20 @@ public:
 
     // The home. A gateway with a name for `home` is a neighbour's.
     int add(std::string_view uuid, std::string_view auth_key, std::string_view pid,
-            std::string_view home = "");
+            std::string_view home = "", bool panel = false);
     // Adds the gateway of a configuration file, and writes into that what it
     // lacks and the way to this cloud. Gives its uuid; empty: the file is unfit.
     std::string enrol(const std::string& path, std::string_view home = "");
-    // Hands the unbound gateway a token, as soon as it listens for one, and
-    // waits until it has activated itself.
-    int bind(std::string_view uuid = "", int timeout_ms = CLOUD_WAIT_MS);
+    std::string enrol_panel(const std::string& path);  // the same for a wall panel
+    // Hands the unbound gateway or panel a token, as soon as it listens for one, and
+    // waits until it has activated itself. Here and in the next two a uuid names it too.
+    int bind(std::string_view device = "gw", int timeout_ms = CLOUD_WAIT_MS);
     // The activation text that `bind` would send, for a phone to bring. It replaces
     // the one before. Empty: no such gateway.
-    std::string token(std::string_view uuid = "");
-    // Whether the gateway that was added last comes as a member of the home; it
-    // may have left without the cloud's knowledge.
-    bool wait_home(int timeout_ms = CLOUD_WAIT_MS);
+    std::string token(std::string_view device = "gw");
+    // Whether it comes as a member of the home; it may have left without the
+    // cloud's knowledge.
+    bool wait_home(std::string_view device = "gw", int timeout_ms = CLOUD_WAIT_MS);
     // Waits until a gateway that has joined is ready for commands.
     bool wait_session(std::string_view device = "gw", int timeout_ms = CLOUD_WAIT_MS);
     void forget_session(std::string_view device = "gw");  // so that a wait finds the next one

@@ -100,6 +100,18 @@ Machine* Home::add_gateway(const std::string& name, std::string_view home_name) 
     return is_ready ? machine : nullptr;
 }
 
+Machine* Home::add_panel() {
+    Machine* machine = add(
+        {.name = "panel", .ip = PANEL_IP, .interface = "wlan0", .port = "air", .log = "kembr"});
+    if (!machine) return nullptr;
+    machine->program.set_error_log("kembr-errors");  // its standard output is for the screen
+    std::error_code error;  // an earlier home has made them
+    fs::create_directory("/vendor", error);
+    fs::create_symlink(home_log_path("kembr"), "/vendor/rori.log", error);
+    machine->uuid = cloud.enrol_panel(machine->path(PANEL_CONFIG));
+    return machine->uuid.empty() ? nullptr : machine;
+}
+
 bool Home::join(const Machine& machine) {
     const bool is_member = cloud.home().devices.contains(device_id(machine));
     if (!is_member && cloud.bind(machine.uuid, HOME_WAIT_MS) != 0) return false;

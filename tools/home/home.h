@@ -19,6 +19,8 @@
 #include "tools/radio/stand_in_radio.h"
 
 constexpr char GATEWAY_CONFIG[] = "/appconfigs/config_nbx.json";
+constexpr char PANEL_CONFIG[] = "/appconfigs/config_kembr.json";  // on its own machine
+constexpr char PANEL_IP[] = "10.0.0.4";
 constexpr char CLOUD_DIR[] = "/cloud";
 constexpr char RADIO_DIR[] = "/radio";
 constexpr char RADIO_PORT[] = "/dev/ttyS1";
@@ -43,6 +45,9 @@ public:
     Machine* add(const MACHINE_S& place);
     // One with a gateway's configuration, and without a radio. Addresses count from 10.0.0.11.
     Machine* add_gateway(const std::string& name, std::string_view home_name = "");
+    // The wall panel "panel", for `kembr`; it will lead the cluster. Its interface is
+    // `wlan0`, whose other end is `air`. Its logs are "kembr" and "kembr-errors".
+    Machine* add_panel();
     // Binds the gateway that runs there unless it is in its home, calls it by the
     // machine's name, and waits until it takes commands.
     bool join(const Machine& machine);

@@ -103,9 +103,9 @@ TOPIC_S own_commands(Home& home) {
         {
             {"powercut", "", "kill the gateway and wait until it is back", "powercut",
              command_on(home, do_power_cut)},
-            {"power", "DEVICE off|on", "of one among several gateways", "power gw1 off",
+            {"power", "DEVICE off|on", "of the panel, or of one among several gateways", "power panel off",
              command_on(home, do_power)},
-            {"cable", "DEVICE off|on", "cut it off from the others and the cloud", "cable gw1 off",
+            {"cable", "DEVICE off|on", "cut it off from the others and the cloud", "cable panel off",
              command_on(home, do_cable)},
             {"cloud off", "", "stop the cloud and its broker", "cloud off",
              command_on(home, do_cloud_off)},

@@ -11,7 +11,7 @@
 class Machine final {
 public:
     explicit Machine(const MACHINE_S& with_place)
-        : place(with_place), program(place.name, machine_command(place)) {}
+        : place(with_place), program(place.log, machine_command(place)) {}
 
     // Where one of its files, such as "/customer/nbx", is seen from outside.
     std::string path(const std::string& inside) const { return machine_root(place) + inside; }
@@ -25,7 +25,7 @@ public:
     bool has_cable() const { return has_cable_; }
 
     const MACHINE_S place;
-    Program program;   // logs under the machine's name
+    Program program;   
     std::string uuid;  // of a gateway
 
 private:

@@ -79,7 +79,7 @@ void prompt(const TOPICS& topics, const std::string& logs) {
 
 struct OPTIONS_S {
     std::string folder;
-    int gateways = 0;  // 0: the one with a radio
+    int gateways = 0;  // 0: the one with a radio, and the wall panel
     std::optional<std::string> command;
 };
 
@@ -100,9 +100,13 @@ bool read_options(const WORDS& args, OPTIONS_S& out) {
     return true;
 }
 
-bool start_gateway(Home& home, std::ostream& out) {
-    return home.open() && home.gateway.start({MASTER}, true) &&
-           command_run(home_commands(home), {"bind"}, out, std::cerr) == 0;
+bool start_home(Home& home, std::ostream& out) {
+    Machine* panel = home.open({}, HOME_BRIDGED) ? home.add_panel() : nullptr;
+    if (!panel || !home.gateway.start({MASTER}, true) || !panel->program.start({KEMBR}, true))
+        return false;
+    const TOPICS topics = home_commands(home);
+    return command_run(topics, {"bind", "gw"}, out, std::cerr) == 0 &&
+           command_run(topics, {"bind", "panel"}, out, std::cerr) == 0;
 }
 
 // The neighbour's comes first, so that "gw" is one of this home.
@@ -137,7 +141,7 @@ int main(int argc, char** argv) {
     std::ostringstream joined;
     const std::string logs = options.folder + "/log/";
     if (!(options.gateways ? start_cluster(home, options.gateways, joined)
-                           : start_gateway(home, joined))) {
+                           : start_home(home, joined))) {
         std::cerr << "the home does not start; the logs are in " << logs << '\n';
         leave(home, COMMAND_FAILED);
     }

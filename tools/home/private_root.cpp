@@ -16,11 +16,12 @@ constexpr char INSIDE[] = "RORI_PRIVATE_ROOT";
 
 constexpr const char* BWRAP =
     "bwrap --die-with-parent --unshare-user --unshare-pid --unshare-net"
-    " --uid 0 --gid 0 --cap-add CAP_NET_ADMIN --cap-add CAP_SYS_ADMIN"
+    " --uid 0 --gid 0 --cap-add CAP_NET_ADMIN --cap-add CAP_NET_RAW --cap-add CAP_SYS_ADMIN"
     " --ro-bind /usr /usr --symlink usr/bin /bin --symlink usr/sbin /sbin"
     " --symlink usr/lib /lib --symlink usr/lib64 /lib64 --ro-bind /etc /etc"
     " --proc /proc --dev /dev --tmpfs /tmp --tmpfs /run --symlink /run /var/run"
-    " --setenv PATH /usr/sbin:/usr/bin";
+    // Nobody here can reboot: a program that tries finds out, and ends.
+    " --symlink /usr/bin/false /own/reboot --setenv PATH /own:/usr/sbin:/usr/bin";
 
 // What a gateway has on flash, what the peers keep, and the logs.
 constexpr const char* FOLDERS[] = {"/appconfigs", "/customer", "/rori",    "/cloud",

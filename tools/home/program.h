@@ -27,6 +27,9 @@ public:
     // Words before each later command, such as machine_command.
     void set_prefix(std::vector<std::string> prefix) { prefix_ = std::move(prefix); }
 
+    // Standard error of later starts goes to "/log/NAME.log" instead.
+    void set_error_log(const std::string& name) { error_path_ = home_log_path(name); }
+
     // Kills the one that runs first. `restarts`: as a gateway's system does,
     // start it again whenever it ends.
     bool start(std::vector<std::string> command, bool restarts = false);
@@ -50,6 +53,7 @@ private:
     void watch();
 
     const std::string log_path_;
+    std::string error_path_ = log_path_;
     std::vector<std::string> prefix_;
     std::vector<std::string> command_;
     bool restarts_ = false;

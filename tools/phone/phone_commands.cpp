@@ -27,9 +27,14 @@ public:
         : place_(place), home_(place.home()), phone_(place.netns), out_(out) {}
 
     void find(const WORDS&) {
-        const JSON_PTR found = hear(home_.gateways.empty() ? "" : home_.gateways.back().uuid);
-        const std::string name = cloud_short_name(home_, json_string(found.get(), "gwId"));
-        tell("found", name + " at " + json_string(found.get(), "ip") + ' ' + json_text(found));
+        const CLOUD_GATEWAY_S* gw = cloud_find_named(home_, "gw");
+        tell_found(hear(gw ? gw->uuid : ""));
+        const CLOUD_GATEWAY_S* panel = cloud_find_named(home_, "panel");
+        if (!panel) return;
+        if (const JSON_PTR found = phone_.find(panel->uuid, FIND_MS))
+            tell_found(found);
+        else
+            tell("silent", "panel");
     }
 
     void set(const WORDS& args) {
@@ -94,6 +99,11 @@ private:
         out_ << cloud_line(word, text) << std::endl;
     }
 
+    void tell_found(const JSON_PTR& found) {
+        const std::string name = cloud_short_name(home_, json_string(found.get(), "gwId"));
+        tell("found", name + " at " + json_string(found.get(), "ip") + ' ' + json_text(found));
+    }
+
     void tell_values(const char* word, const cJSON* message) {
         tell(word, name_of(json_string(message, "cid")) + ' ' +
                        cloud_dps_text(cJSON_GetObjectItem(message, "dps")));
@@ -118,8 +128,9 @@ private:
     }
 
     const CLOUD_GATEWAY_S& last_gateway() const {
-        if (home_.gateways.empty()) command_fail("the cloud knows no gateway");
-        return home_.gateways.back();
+        const CLOUD_GATEWAY_S* gw = cloud_find_named(home_, "gw");
+        if (!gw) command_fail("the cloud knows no gateway");
+        return *gw;
     }
 
     std::string address_file(const std::string& uuid) const {
@@ -170,7 +181,7 @@ constexpr struct {
     const char* example;
     void (Visit::*run)(const WORDS& args);
 } COMMANDS[] = {
-    {"find", "", "wait for the gateway's broadcast", "find", &Visit::find},
+    {"find", "", "wait for the broadcasts of gateway and panel", "find", &Visit::find},
     {"set", "DEVICE DP VALUE", "switch something and wait for its report", "set gw 1 true",
      &Visit::set},
     {"get", "DEVICE", "the values that the gateway knows", "get gw", &Visit::get},

@@ -32,7 +32,7 @@ CLOUD_ANSWER_S on_active(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CA
     gw.local_key = cloud_random_text(16);
     gw.bound = true;
     home.devices[gw.dev_id] = {
-        .gw = gw.dev_id, .name = "gateway", .pid = gw.pid, .schema_id = cloud_schema_id(gw.pid)};
+        .gw = gw.dev_id, .name = gw.panel ? "panel" : "gateway", .pid = gw.pid, .schema_id = cloud_schema_id(gw.pid)};
     return activation(gw, call);
 }
 

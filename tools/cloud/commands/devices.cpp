@@ -61,7 +61,7 @@ void do_remove(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
 
 TOPIC_S cloud_device_commands(StandInCloud& cloud) {
     return {
-        "Devices, named by name, by the start of the id, or as gw",
+        "Devices, named by name, by the start of the id, or as gw and panel",
         {
             {"list", "", "the devices, their data points and values", "list",
              command_on(cloud, do_list)},

@@ -5,17 +5,21 @@ namespace {
 
 constexpr int BIND_MS = 60000;
 
-void do_bind(StandInCloud& cloud, const WORDS&, std::ostream& out) {
+void do_bind(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
+    const std::string device = args.empty() ? "gw" : args[0];
+    if (!args.empty() && !cloud_find_named(cloud.home(), device))
+        command_mistake('"' + device + "\" is no gateway and no panel");
     command_needs_cloud(cloud);
-    if (cloud.wait_home(BIND_MS)) {
-        out << cloud.device_id() << " is in the home\n";
+    if (cloud.wait_home(device, BIND_MS)) {
+        out << cloud.device_id(device) << " is in the home\n";
         return;
     }
-    if (cloud.bind("", BIND_MS) != 0)
+    if (cloud.bind(device, BIND_MS) != 0)
         command_fail("no gateway took the token; does one run, not bound yet?");
-    if (!cloud.wait_session("gw", BIND_MS))
-        command_fail(cloud.device_id() + " joined the home and stays away");
-    out << cloud.device_id() << " joined the home\n";
+    const CLOUD_HOME_S home = cloud.home();
+    const std::string id = cloud_find_named(home, device)->dev_id;
+    if (!cloud.wait_session(id, BIND_MS)) command_fail(id + " joined the home and stays away");
+    out << id << " joined the home\n";
 }
 
 void do_upgrade(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
@@ -57,7 +61,7 @@ TOPIC_S cloud_gateway_commands(StandInCloud& cloud) {
     return {
         "The gateway and its cloud",
         {
-            {"bind", "", "let the gateway join the home, if it has left", "bind",
+            {"bind", "[DEVICE]", "let gw, or the panel, join the home if it has left", "bind",
              command_on(cloud, do_bind)},
             {"upgrade", "FILE VERSION", "offer the gateway a new firmware",
              "upgrade README.md 2.0.0", command_on(cloud, do_upgrade)},
