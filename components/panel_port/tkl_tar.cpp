@@ -1,5 +1,6 @@
 #include "panel_port/tkl_tar.h"
 
+#include <fstream>
 #include <vector>
 
 #include "panel_port/tkl_cmd.h"
@@ -12,6 +13,12 @@ constexpr char MODULE[] = "tkl_tar";
 
 std::vector<std::string> tar(const char* action, const std::string& archive) {
     return {"/bin/busybox", "tar", action, archive == "-" ? "./-" : archive};  // not the console
+}
+
+// Not every busybox finds that out by itself.
+bool is_gzip(const std::string& archive) {
+    std::ifstream file(archive, std::ios::binary);
+    return file.get() == 0x1F && file.get() == 0x8B;
 }
 
 }  // namespace
@@ -32,7 +39,7 @@ int tkl_tar_unpack(const std::string& archive, const std::string& directory) {
         TKL_FAIL(MODULE, "invalid param\n");
         return OPRT_INVALID_PARM;
     }
-    std::vector<std::string> words = tar("-xf", archive);
+    std::vector<std::string> words = tar(is_gzip(archive) ? "-xzf" : "-xf", archive);
     if (!directory.empty()) words.insert(words.end(), {"-C", directory});
     return tkl_cmd_run_words(words);
 }
