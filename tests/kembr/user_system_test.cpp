@@ -18,14 +18,16 @@ const std::string STORAGE = "/customer/qzo/rori_db_files/";
 void fill_home() {
     fs::create_directories(STORAGE + "rcdDb");
     fs::create_directories("/customer/qzo/img");
-    for (const char* file : {"rori_user.db", "rcdDb/a.rdb", "../img/a b.png", "../.hidden", "../../own"})
+    for (const char* file :
+         {"rori_user.db", "rcdDb/a.rdb", "../img/a b.png", "../.hidden", "../../own"})
         put_file(STORAGE + file, "data");
     user_system_init(STORAGE);
     clock_set_rate(CLOCK_FAST);
 }
 
 TEST(Reset, EmptiesTheHomesFolderAndNothingElse) {
-    for (const int type : {GW_RESET_LOCAL_FACTORY, GW_RESET_REMOTE_UNACTIVE, GW_RESET_REMOTE_FACTORY}) {
+    for (const int type :
+         {GW_RESET_LOCAL_FACTORY, GW_RESET_REMOTE_UNACTIVE, GW_RESET_REMOTE_FACTORY}) {
         fill_home();
         EXPECT_EXIT(kembr_gw_reset_cb(type), ExitedWithCode(0), "") << type;
         EXPECT_TRUE(fs::is_empty("/customer/qzo")) << type;
@@ -60,7 +62,8 @@ TEST(Reboot, EndsTheProcessWhateverTheCommandDoes) {
 
     // Without the streams that the test waits on.
     const TempDir dir;
-    put_file(dir / "reboot", "#!/bin/bash\nfor fd in {1..30}; do exec {fd}>&-; done; exec sleep 1000\n");
+    put_file(dir / "reboot",
+             "#!/bin/bash\nfor fd in {1..30}; do exec {fd}>&-; done; exec sleep 1000\n");
     fs::permissions(dir / "reboot", fs::perms::owner_all);
     setenv("PATH", (dir.path() + ":/usr/bin").c_str(), 1);
     clock_set_rate(CLOCK_FAST);

@@ -72,8 +72,8 @@ TEST(CustomSwitch, IsAskedForItsStateAndSwitchedByGang) {
                              dp_make(1, PROP_VALUE, 1), dp_make(6, PROP_BOOL, 0)};
     core.dev_obj_cmd({.cid = "own", .dps = dps});
     core.dev_obj_cmd({.cid = "foreign", .dps = dps});
-    EXPECT_THAT(take_calls(), ElementsAre("own>255 0:0 000001400240018002800050", "own>2 1:1 ",
-                                          "own>6 1:0 "));
+    EXPECT_THAT(take_calls(),
+                ElementsAre("own>255 0:0 000001400240018002800050", "own>2 1:1 ", "own>6 1:0 "));
 }
 
 TEST(CustomSwitch, IsBoundByItsModelUnderTheConfiguredProduct) {
@@ -106,15 +106,22 @@ int rori_iot_set_dev_hb_cfg(std::string_view, uint32_t, uint32_t, bool) {
 int rori_iot_gw_bind_dev_ex(uint8_t tp, uint32_t uddd, uint32_t, std::string_view id,
                             std::string_view pk, std::string_view ver,
                             std::span<const SUBDEV_ATTR_S>, bool, std::string_view, int) {
-    return note((std::ostringstream() << "bind " << id << ' ' << +tp << ' ' << uddd << ' ' << pk << ' ' << ver).str());
+    return note((std::ostringstream()
+                 << "bind " << id << ' ' << +tp << ' ' << uddd << ' ' << pk << ' ' << ver)
+                    .str());
 }
 int rori_iot_gw_unbind_dev(std::string_view id) {
     return note("unbind " + std::string(id));
 }
 int dev_report_dp_json_async(std::string_view id, std::span<const OBJ_DP_S> dps) {
-    return note((std::ostringstream() << id << ' ' << +dps[0].dpid << '=' << dp_number(dps[0])).str());
+    return note(
+        (std::ostringstream() << id << ' ' << +dps[0].dpid << '=' << dp_number(dps[0])).str());
 }
 int rori_zigbee_send_data(const TY_ZIGBEE_ZCL_FRAME_S& frame) {
-    EXPECT_EQ(std::tuple(frame.profile_id, frame.cluster_id, frame.src_ep), std::tuple(0x104, 6, 1));
-    return note((std::ostringstream() << frame.dev_id << '>' << +frame.dst_ep << ' ' << +frame.cmd_type << ':' << +frame.command << ' ' << uni_hex_to_ascs(frame.msg)).str());
+    EXPECT_EQ(std::tuple(frame.profile_id, frame.cluster_id, frame.src_ep),
+              std::tuple(0x104, 6, 1));
+    return note((std::ostringstream()
+                 << frame.dev_id << '>' << +frame.dst_ep << ' ' << +frame.cmd_type << ':'
+                 << +frame.command << ' ' << uni_hex_to_ascs(frame.msg))
+                    .str());
 }

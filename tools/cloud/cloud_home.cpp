@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 #include <fstream>
-#include <sstream>
 #include <ranges>
+#include <sstream>
 
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "tools/cloud/cloud_answers.h"
@@ -151,7 +151,9 @@ CLOUD_GATEWAY_S* cloud_find_gateway(CLOUD_HOME_S& home, std::string_view dev_id)
 const CLOUD_GATEWAY_S* cloud_find_named(const CLOUD_HOME_S& home, std::string_view name) {
     const std::string id = is_kind(name) ? "" : cloud_find_device(home, name);
     for (const CLOUD_GATEWAY_S& gw : home.gateways | std::views::reverse)
-        if (name == (gw.panel ? "panel" : "gw") || name == gw.uuid || (!id.empty() && id == gw.dev_id)) return &gw;
+        if (name == (gw.panel ? "panel" : "gw") || name == gw.uuid ||
+            (!id.empty() && id == gw.dev_id))
+            return &gw;
     return nullptr;
 }
 

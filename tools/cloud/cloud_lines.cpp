@@ -19,7 +19,8 @@ std::string cloud_line(const char* word, const std::string& text) {
 
 std::string cloud_short_name(const CLOUD_HOME_S& home, const std::string& id) {
     for (const char* name : {"gw", "panel"})
-        if (const auto* gw = cloud_find_named(home, name); gw && (id == gw->dev_id || id == gw->uuid))
+        if (const auto* gw = cloud_find_named(home, name);
+            gw && (id == gw->dev_id || id == gw->uuid))
             return name;
     return id;
 }

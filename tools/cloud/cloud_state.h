@@ -62,7 +62,7 @@ struct CLOUD_STATE_S {
     CLOUD_HOME_S home;
     CLOUD_FAULTS_S faults;
     std::map<std::string, int, std::less<>> listens;  // topic -> subscriptions seen
-    std::map<std::string, uint64_t> last_listen;  // topic -> the number of its newest one
+    std::map<std::string, uint64_t> last_listen;      // topic -> the number of its newest one
     uint64_t listen_count = 0;
     bool unsaved = false;  // the home has values that the state file lacks
     std::condition_variable_any to_save;

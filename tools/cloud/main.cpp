@@ -46,11 +46,13 @@ void tell_added(const std::string& file, const std::function<std::string()>& enr
 
 void do_add(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
     const std::string home = args.size() > 1 ? args[1] : "";
-    tell_added(args[0], [&] { return cloud.enrol(args[0], home); }, out);
+    tell_added(
+        args[0], [&] { return cloud.enrol(args[0], home); }, out);
 }
 
 void do_add_panel(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
-    tell_added(args[0], [&] { return cloud.enrol_panel(args[0]); }, out);
+    tell_added(
+        args[0], [&] { return cloud.enrol_panel(args[0]); }, out);
 }
 
 OUTCOME_S run_command(StandInCloud& cloud, const WORDS& words) {

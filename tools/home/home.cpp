@@ -101,11 +101,11 @@ Machine* Home::add_gateway(const std::string& name, std::string_view home_name) 
 }
 
 Machine* Home::add_panel() {
-    Machine* machine = add(
-        {.name = "panel", .ip = PANEL_IP, .interface = "wlan0", .port = "air", .log = "kembr"});
+    Machine* machine =
+        add({.name = "panel", .ip = PANEL_IP, .interface = "wlan0", .port = "air", .log = "kembr"});
     if (!machine) return nullptr;
     machine->program.set_error_log("kembr-errors");  // its standard output is for the screen
-    std::error_code error;  // an earlier home has made them
+    std::error_code error;                           // an earlier home has made them
     fs::create_directory("/vendor", error);
     fs::create_symlink(home_log_path("kembr"), "/vendor/rori.log", error);
     machine->uuid = cloud.enrol_panel(machine->path(PANEL_CONFIG));

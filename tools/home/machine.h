@@ -25,7 +25,7 @@ public:
     bool has_cable() const { return has_cable_; }
 
     const MACHINE_S place;
-    Program program;   
+    Program program;
     std::string uuid;  // of a gateway
 
 private:

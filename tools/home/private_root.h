@@ -37,7 +37,7 @@ struct MACHINE_S {
     std::string ip;
     std::string interface = "eth0";
     std::string port = name;  // the other end, on the bridge
-    std::string log = name;  // of its program
+    std::string log = name;   // of its program
     bool own_folders = true;  // false: it has /appconfigs, /customer and /rori of this root
 };
 bool add_machine(const MACHINE_S& machine);  // its folders keep what they have

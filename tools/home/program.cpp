@@ -21,7 +21,8 @@ constexpr auto LOOK_PAUSE = 20ms;
 constexpr int SIGNAL_STATUS = 128;
 
 // In a process group of its own, and with none of our signal settings.
-pid_t spawn_alone(std::vector<std::string> command, int input, const std::string& log_path, const std::string& error_path) {
+pid_t spawn_alone(std::vector<std::string> command, int input, const std::string& log_path,
+                  const std::string& error_path) {
     std::vector<char*> argv;
     for (std::string& word : command) argv.push_back(word.data());
     argv.push_back(nullptr);
@@ -31,7 +32,8 @@ pid_t spawn_alone(std::vector<std::string> command, int input, const std::string
     posix_spawn_file_actions_adddup2(&files, input, STDIN_FILENO);
     posix_spawn_file_actions_addopen(&files, STDOUT_FILENO, log_path.c_str(),
                                      O_WRONLY | O_CREAT | O_APPEND, 0600);
-    posix_spawn_file_actions_addopen(&files, STDERR_FILENO, error_path.c_str(), O_WRONLY | O_CREAT | O_APPEND, 0600);
+    posix_spawn_file_actions_addopen(&files, STDERR_FILENO, error_path.c_str(),
+                                     O_WRONLY | O_CREAT | O_APPEND, 0600);
     // Else it would keep the peers' ports open when they stop.
     posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
 

@@ -134,9 +134,11 @@ TEST(WifiPort, SniffsSoundFramesAndStopsInSilence) {
 
     const int air = socket(AF_PACKET, SOCK_RAW, 0);
     const auto send = [&](const char* interface, uint16_t header_bytes, std::string_view text) {
-        const sockaddr_ll to = {.sll_family = AF_PACKET, .sll_ifindex = int(if_nametoindex(interface))};
+        const sockaddr_ll to = {.sll_family = AF_PACKET,
+                                .sll_ifindex = int(if_nametoindex(interface))};
         const auto frame = ByteWriter().le16(0).le16(header_bytes).fill(16).text(text).take();
-        sendto(air, frame.data(), frame.size(), 0, reinterpret_cast<const sockaddr*>(&to), sizeof to);
+        sendto(air, frame.data(), frame.size(), 0, reinterpret_cast<const sockaddr*>(&to),
+               sizeof to);
     };
     EXPECT_TRUE(eventually([&] {
         send("lo", 20, "foreign frame");

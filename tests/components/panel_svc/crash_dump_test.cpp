@@ -98,9 +98,10 @@ TEST_P(Crash, LeavesOneWholeFileAndEndsTheProcess) {
     EXPECT_THAT(file.filename().string(), HasSubstr(c.in_file_name));
     EXPECT_EQ(fs::status(file).permissions(), fs::perms(0600));
     const std::string text = file_text(file), number = std::to_string(c.signal_number);
-    EXPECT_THAT(text, testing::ContainsRegex("^signal recv:" + number +
-                                             "\nstack_addr=0x[0-9a-f]+ \nstack_addr_start=0x[0-9a-f]+ \n"
-                                             "stack dump: \n([0-9a-f]{8}[ \n]){4}"));
+    EXPECT_THAT(text,
+                testing::ContainsRegex("^signal recv:" + number +
+                                       "\nstack_addr=0x[0-9a-f]+ \nstack_addr_start=0x[0-9a-f]+ \n"
+                                       "stack dump: \n([0-9a-f]{8}[ \n]){4}"));
     EXPECT_THAT(text, testing::ContainsRegex("\nstack dump End\ndump text section \n[^\n]* r-xp "));
     EXPECT_THAT(text, HasSubstr(c.in_file));
     EXPECT_EQ(text.find("stdc++"), text.npos);
@@ -114,7 +115,10 @@ INSTANTIATE_TEST_SUITE_P(
     testing::Values(CASE_S{"NamedThread", in_named_thread, SIGABRT, SIGABRT, "_.._a_b_"},
                     CASE_S{"TwoThreads", in_two_threads, SIGBUS},
                     CASE_S{"LogIsHeld", while_the_log_is_held, SIGFPE},
-                    CASE_S{.name = "ManyMappings", .crash = behind_many_mappings, .signal_number = SIGSEGV, .in_file = "c0ffee42"},
+                    CASE_S{.name = "ManyMappings",
+                           .crash = behind_many_mappings,
+                           .signal_number = SIGSEGV,
+                           .in_file = "c0ffee42"},
                     CASE_S{"FullConsole", with_a_full_console, SIGILL, SIGALRM}));
 
 TEST(CrashFolder, KeepsItsSixteenNewest) {

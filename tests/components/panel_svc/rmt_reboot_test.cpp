@@ -73,7 +73,8 @@ protected:
         return reply;
     }
     // What follows the reply's "rId".
-    static std::string ask(const std::string& type, const std::string& members = "", bool by_lan = false) {
+    static std::string ask(const std::string& type, const std::string& members = "",
+                           bool by_lan = false) {
         const std::string head = R"({"rebootType":")" + type + R"(","rId":"a\"b")";
         const std::string reply = send(head + (members.empty() ? "" : ",") + members + '}', by_lan);
         const std::string begin = R"({"reqType":"dev_reboot","data":)" + head + ',';
@@ -87,16 +88,25 @@ protected:
 TEST_P(RemoteReboot, AddsUpdatesAndDeletesTimers) {
     start();
     const bool way = GetParam();
-    const std::string added = ask("add", R"("timers":[)" + WORKDAYS + ',' + WORKDAYS + ',' + WORKDAYS + ']', way);
+    const std::string added =
+        ask("add", R"("timers":[)" + WORKDAYS + ',' + WORKDAYS + ',' + WORKDAYS + ']', way);
     std::smatch id;
-    ASSERT_TRUE(std::regex_match(added, id, std::regex(R"-("timers":\["(\w{16})","(\w{16})","(\w{16})"\],"retCode":0)-"))) << added;
+    ASSERT_TRUE(std::regex_match(
+        added, id, std::regex(R"-("timers":\["(\w{16})","(\w{16})","(\w{16})"\],"retCode":0)-")))
+        << added;
     const std::string head = "\x01\x01\x3E\x07\x1E";
     EXPECT_EQ(stored(), head + id.str(1) + head + id.str(2) + head + id.str(3));
 
-    EXPECT_EQ(ask("update", R"("loops":"1000000","time":"23:05","status":false,"tid":")" + id.str(2).substr(0, 12) + '"', way), R"("retCode":0)");
-    EXPECT_EQ(ask("delete", R"("tid":[")" + id.str(3) + R"(",")" + id.str(1) + R"("])", way), R"("retCode":0)");
+    EXPECT_EQ(ask("update",
+                  R"("loops":"1000000","time":"23:05","status":false,"tid":")" +
+                      id.str(2).substr(0, 12) + '"',
+                  way),
+              R"("retCode":0)");
+    EXPECT_EQ(ask("delete", R"("tid":[")" + id.str(3) + R"(",")" + id.str(1) + R"("])", way),
+              R"("retCode":0)");
     EXPECT_EQ(ask("count", "", way), R"("count":"1","retCode":0)");
-    EXPECT_EQ(ask("query", "", way), R"("timers":[{"loops":"1000000","time":"23:05","tid":")" + id.str(2) + R"(","status":0}],"retCode":0)");
+    EXPECT_EQ(ask("query", "", way), R"("timers":[{"loops":"1000000","time":"23:05","tid":")" +
+                                         id.str(2) + R"(","status":0}],"retCode":0)");
     EXPECT_EQ(stored().substr(0, 21), std::string(21, '\0'));
 
     ty_publish_event("activate.post");
@@ -108,7 +118,9 @@ TEST_P(RemoteReboot, ChangesNothingForABadRequest) {
     start();
     ASSERT_THAT(ask("add", R"("timers":[)" + WORKDAYS + ']'), HasSubstr(R"("retCode":0)"));
     const std::string before = stored(), shown = ask("query"), id = before.substr(5, 16);
-    const auto second = [](const std::string& item) { return R"("timers":[{"loops":"0000000","time":"01:00","status":true},)" + item + ']'; };
+    const auto second = [](const std::string& item) {
+        return R"("timers":[{"loops":"0000000","time":"01:00","status":true},)" + item + ']';
+    };
     const std::string sound = R"("loops":"0000000","time":"01:00","status":true)";
     const std::pair<const char*, std::string> cases[] = {
         {"add", ""},
@@ -135,7 +147,9 @@ TEST_P(RemoteReboot, ChangesNothingForABadRequest) {
     };
     for (const auto& [type, members] : cases)
         EXPECT_EQ(ask(type, members, GetParam()), R"("retCode":-8)") << type << ' ' << members;
-    for (const char* unanswered : {R"({"rId":"1"})", R"({"rebootType":"count"})", R"({"rebootType":"other","rId":"1"})", R"({"rebootType":1,"rId":2})", "[]"})
+    for (const char* unanswered :
+         {R"({"rId":"1"})", R"({"rebootType":"count"})", R"({"rebootType":"other","rId":"1"})",
+          R"({"rebootType":1,"rId":2})", "[]"})
         EXPECT_EQ(send(unanswered, GetParam()), "") << unanswered;
 
     store_fault_set(1, STORE_FAULT_E::fail);
@@ -156,7 +170,9 @@ TEST_F(RemoteReboot, AtOnceLetsItsReplyLeave) {
 }
 
 TEST_F(RemoteReboot, StoredTimersFireInTheirMinute) {
-    const std::string weekly = "\x01\x01\x20\x07\x1E" "aaaaaaaaaaaaaaaa";  // Mondays
+    const std::string weekly =
+        "\x01\x01\x20\x07\x1E"
+        "aaaaaaaaaaaaaaaa";  // Mondays
     const std::string once = "\x01\x01\x00\x07\x20"s + "bbbbbbbbbbbbbbbb";
     const std::string off = "\x01\x00\x7F\x07\x1C"s + "cccccccccccccccc";
     wd_common_write(KEY, weekly + once + off + 'x');
@@ -222,14 +238,16 @@ int lan_pro_cntl_get_ext_cmd_param(LAN_EXT_CMD_PARAM_S& out) {
     out = {.socket = 5, .sequence = 9, .frame_type = 64};
     return 0;
 }
-int lan_pro_cntl_send_to_socket(int socket, uint32_t sequence, uint32_t type, uint32_t, std::string_view data) {
+int lan_pro_cntl_send_to_socket(int socket, uint32_t sequence, uint32_t type, uint32_t,
+                                std::string_view data) {
     if (socket == 5 && sequence == 9 && type == 64) to_lan = data;
     return 0;
 }
 int rori_svc_devos_get_state() {
     return devos_state;
 }
-int iot_httpc_common_post_simple(std::string_view api, std::string_view, std::string_view json, std::string_view, JSON_PTR*) {
+int iot_httpc_common_post_simple(std::string_view api, std::string_view, std::string_view json,
+                                 std::string_view, JSON_PTR*) {
     EXPECT_EQ(api, "rori.device.meta.save");
     EXPECT_EQ(json, R"({"metas":{"supportDevReboot":true}})");
     return ++meta_reports == 1 ? -1 : 0;

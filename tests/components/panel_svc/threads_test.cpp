@@ -30,7 +30,8 @@ protected:
         clock_stop();
         ASSERT_EQ(thread_health_check_init(), 0);
         ASSERT_EQ(thread_health_check_core_reg({[] {}, end_round, [] {}}), 0);
-        for (auto& thread : pool_) ASSERT_EQ(gw_thread_pool_get(THREAD_POOL_TYPE_NORMAL, "t", thread), 0);
+        for (auto& thread : pool_)
+            ASSERT_EQ(gw_thread_pool_get(THREAD_POOL_TYPE_NORMAL, "t", thread), 0);
     }
 
     static bool end_round() {
@@ -41,7 +42,8 @@ protected:
 
     static void on_pool(GW_THRD_POOL_HDL thread, const std::function<void()>& work) {
         uint16_t id = 0;
-        gw_thread_pool_reg_msgcb(thread, [work](MESSAGE_S&) { work(); }, id);
+        gw_thread_pool_reg_msgcb(
+            thread, [work](MESSAGE_S&) { work(); }, id);
         gw_thread_pool_post_msg(thread, id);
     }
 
@@ -140,12 +142,16 @@ protected:
 
 TEST_F(ThreadDump, ShowsTheWordsThatPointIntoOwnCode) {
     constexpr pid_t WORKER = 5'000'001;  // above every real one
-    const std::string code = "10000-20000 r-xp 0 0:0 0 /bin/kembr\n30000-40000 r-xp 0 0:0 0 /lib/own.so\n";
+    const std::string code =
+        "10000-20000 r-xp 0 0:0 0 /bin/kembr\n30000-40000 r-xp 0 0:0 0 /lib/own.so\n";
     add_thread(getpid(), "kembr", 0);
     add_thread(WORKER, "a) b/c", 0x100 + sizeof(uintptr_t));
-    put_file(own_ + "maps", "100-200 rw-p 0 0:0 0\n" + code + "50000-60000 r-xp 0 0:0 0 /lib/libc-2.so\n");
-    const uintptr_t stack[] = {0x10001, 0x10002, 7, 0x50000, 0x30003, 0x20000, 0x10004, 0x10005, 0x10006};
-    put_file(own_ + "mem", std::string(0x100, '\0') + std::string(reinterpret_cast<const char*>(stack), sizeof stack));
+    put_file(own_ + "maps",
+             "100-200 rw-p 0 0:0 0\n" + code + "50000-60000 r-xp 0 0:0 0 /lib/libc-2.so\n");
+    const uintptr_t stack[] = {0x10001, 0x10002, 7,       0x50000, 0x30003,
+                               0x20000, 0x10004, 0x10005, 0x10006};
+    put_file(own_ + "mem", std::string(0x100, '\0') +
+                               std::string(reinterpret_cast<const char*>(stack), sizeof stack));
 
     EXPECT_EQ(thread_dump_by_tid(WORKER), -2);
     ASSERT_EQ(thread_dump_init(dir_.path(), dir_ / "proc"), 0);
@@ -161,7 +167,8 @@ TEST_F(ThreadDump, ShowsTheWordsThatPointIntoOwnCode) {
     EXPECT_EQ(thread_dump_by_name("b/c"), 0);
     EXPECT_THAT(take_dump("5000001_b_c_"), HasSubstr(worker));
     EXPECT_EQ(thread_dump_all(), 0);
-    EXPECT_THAT(take_dump("pid_"), HasSubstr("\nname: id:" + std::to_string(getpid()) + " \n\n\n" + worker));
+    EXPECT_THAT(take_dump("pid_"),
+                HasSubstr("\nname: id:" + std::to_string(getpid()) + " \n\n\n" + worker));
     EXPECT_EQ(thread_dump_by_name("nobody"), -6);
     EXPECT_EQ(thread_dump_by_tid(WORKER + 1), -6);
     EXPECT_EQ(thread_dump_by_tid(getpid()), -2);

@@ -1,5 +1,6 @@
 // The panel's small helpers.
 #include <gmock/gmock.h>
+#include <cstring>
 
 #include <numeric>
 
@@ -129,7 +130,8 @@ TEST(UserParam, StaysWholeWhenAWriteFails) {
 TEST(TransportList, HoldsTwo) {
     RORI_TRANSPORT_LIST list = rori_transport_list_create();
     const BASE_RESOURCE_REF_S tcp = std::make_shared<int>(), tls = std::make_shared<int>();
-    EXPECT_EQ(rori_transport_list_add(list, tcp, "tcp") | rori_transport_list_add(list, tls, "tls"), 0);
+    EXPECT_EQ(rori_transport_list_add(list, tcp, "tcp") | rori_transport_list_add(list, tls, "tls"),
+              0);
     EXPECT_EQ(rori_transport_list_add(list, tcp, "third"), OPRT_TRANSPORT_LIST_FULL);
     EXPECT_EQ(rori_transport_list_find(list, "tls"), tls);
     EXPECT_FALSE(rori_transport_list_find(list, "third"));

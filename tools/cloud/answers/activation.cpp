@@ -31,8 +31,10 @@ CLOUD_ANSWER_S on_active(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CA
     gw.sec_key = cloud_random_text(16);
     gw.local_key = cloud_random_text(16);
     gw.bound = true;
-    home.devices[gw.dev_id] = {
-        .gw = gw.dev_id, .name = gw.panel ? "panel" : "gateway", .pid = gw.pid, .schema_id = cloud_schema_id(gw.pid)};
+    home.devices[gw.dev_id] = {.gw = gw.dev_id,
+                               .name = gw.panel ? "panel" : "gateway",
+                               .pid = gw.pid,
+                               .schema_id = cloud_schema_id(gw.pid)};
     return activation(gw, call);
 }
 
