@@ -116,7 +116,10 @@ TEST_P(ZigbeeHost, TakesTheCloudsChannelAndEndsWithItsHost) {
                           R"({"reqType":"set_zig_channel","tId":"t","channel":)" +
                               std::to_string(channel) + '}'),
               0);
-    EXPECT_THAT(json_text(cloud_.wait_message("gw", 65)), HasSubstr("\"retCode\":0"));
+    std::string answer;  // the rules tell their state by the same protocol
+    do answer = json_text(cloud_.wait_message("gw", 65));
+    while (answer.find("linkageOfflineCntlStatusRep") != answer.npos);
+    EXPECT_THAT(answer, HasSubstr("\"retCode\":0"));
     EXPECT_EQ(radio_.state().network.channel, channel);
 
     if (GetParam() == 1) return;
