@@ -331,6 +331,16 @@ int mqc_send_custom_mqtt_msg(uint32_t protocol, std::string_view json) {
     return mqc_prot_data_rept(protocol, json, 1, DEFAULT_TIMEOUT_S);
 }
 
+int mqc_send_custom_mqtt_msg_ext(uint32_t protocol, std::string_view json, std::string_view extra) {
+    const auto gw = get_gw_cntl();
+    std::string payload;
+    const int ret = rori_pack_special_protocol_data(PROTOCOL_CMD_CLOUD, gw->gw_if.pv, json, extra,
+                                                    protocol, sf_get_serial_no(), state().source,
+                                                    gw->gw_ai.lckey, payload);
+    if (ret != OPRT_OK) return ret;
+    return publish(TOPIC_OUT + gw->gw_if.id, payload, 1, DEFAULT_TIMEOUT_S, {});
+}
+
 int mqc_app_cmd_proto_report(std::string_view json, int qos) {
     return mqc_prot_data_rept(PRO_CMD_REPORT, json, qos, DEFAULT_TIMEOUT_S);
 }
@@ -424,9 +434,14 @@ int gw_mq_ctrl_send_com_cmd(std::string_view gw_id, uint32_t protocol, std::stri
     std::string version;
     if (!find_key) return OPRT_NOT_FOUND;
     if (const int ret = find_key(gw_id, key, version); ret != OPRT_OK) return ret;
+    return gw_mq_ctrl_send_com_cmd(gw_id, protocol, json, key, version);
+}
+
+int gw_mq_ctrl_send_com_cmd(std::string_view gw_id, uint32_t protocol, std::string_view json,
+                            std::string_view local_key, std::string_view version) {
     std::string payload;
     const int ret = rori_pack_protocol_data(PROTOCOL_CMD_CLOUD, version, json, protocol,
-                                            sf_get_serial_no(), st.source, key, payload);
+                                            sf_get_serial_no(), state().source, local_key, payload);
     if (ret != OPRT_OK) return ret;
     return publish(TOPIC_OTHER_GATEWAY + std::string(gw_id), payload, 1, DEFAULT_TIMEOUT_S, {});
 }

@@ -63,6 +63,8 @@ using MQC_DONE_CB = MQTT_DONE_CB;  // (result)
 int mqc_prot_data_rept(uint32_t protocol, std::string_view json, int qos, uint32_t timeout_s,
                        MQC_DONE_CB done = {});
 int mqc_send_custom_mqtt_msg(uint32_t protocol, std::string_view json);
+// The members of the JSON object `extra` follow "data".
+int mqc_send_custom_mqtt_msg_ext(uint32_t protocol, std::string_view json, std::string_view extra);
 int mqc_app_cmd_proto_report(std::string_view json, int qos = 1);  // protocol 23
 int mqc_app_ext_proto_report(std::string_view json, int qos = 1);  // protocol 65
 
@@ -95,6 +97,9 @@ int gw_mq_ctrl_init();
 int gw_mq_ctrl_reg_key_cb(GW_MQ_CTRL_KEY_CB find_key);
 int gw_mq_ctrl_send(std::string_view gw_id, std::string_view json);  // protocol 5
 int gw_mq_ctrl_send_com_cmd(std::string_view gw_id, uint32_t protocol, std::string_view json);
+// For a caller that knows them itself.
+int gw_mq_ctrl_send_com_cmd(std::string_view gw_id, uint32_t protocol, std::string_view json,
+                            std::string_view local_key, std::string_view version);
 
 // --- envelopes with the gateway's own version and local key
 

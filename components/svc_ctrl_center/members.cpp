@@ -1,0 +1,105 @@
+#include "svc_ctrl_center/members.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+#include "panel_svc/utf8_tail.h"
+#include "runtime/tal_log.h"
+#include "svc_ctrl_center/mirror/devices.h"
+
+namespace {
+
+void hide_secrets(cJSON* parent) {
+    const auto is_named = [](const cJSON* item, std::string_view name) {
+        return item->string && item->string == name;
+    };
+    cJSON* item = nullptr;
+    cJSON_ArrayForEach(item, parent) {
+        if (!cJSON_IsString(item))
+            hide_secrets(item);
+        else if (is_named(parent, "dps") || is_named(item, "localKey"))
+            cJSON_SetValuestring(item, "***");
+    }
+}
+
+std::string shown(const JSON_PTR& copy) {
+    hide_secrets(copy.get());
+    return json_text(copy);
+}
+
+}  // namespace
+
+const char* ctrl_text(const cJSON* object, const char* member) {
+    return cJSON_GetStringValue(cJSON_GetObjectItem(object, member));
+}
+
+const cJSON* ctrl_object(const cJSON* object, const char* member) {
+    const cJSON* item = cJSON_GetObjectItem(object, member);
+    return cJSON_IsObject(item) ? item : nullptr;
+}
+
+const cJSON* ctrl_array(const cJSON* object, const char* member) {
+    const cJSON* item = cJSON_GetObjectItem(object, member);
+    return cJSON_IsArray(item) ? item : nullptr;
+}
+
+std::optional<int32_t> ctrl_integer(const cJSON* item) {
+    if (!cJSON_IsNumber(item) || item->valuedouble != item->valueint) return {};
+    return item->valueint;
+}
+
+std::optional<int32_t> ctrl_integer(std::string_view text) {
+    int32_t number = 0;
+    const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
+    if (error != std::errc() || end != text.end()) return {};
+    return number;
+}
+
+uint8_t ctrl_dp_id(const cJSON* item) {
+    const int32_t id = ctrl_integer(item).value_or(0);
+    return id > 0 && id <= UINT8_MAX ? uint8_t(id) : 0;
+}
+
+uint32_t ctrl_time(const cJSON* object) {
+    const double time = json_number(object, "t");
+    return time > 0 && time <= UINT32_MAX ? uint32_t(time) : 0;
+}
+
+std::string ctrl_cid(const cJSON* message, std::string_view id) {
+    const std::string cid = json_string(message, "cid");
+    return cid == id ? std::string() : cid;
+}
+
+bool ctrl_is_id(std::string_view text, size_t size_max) {
+    return !text.empty() && text.size() <= size_max &&
+           std::ranges::none_of(text, [](uint8_t c) { return c < ' '; });
+}
+
+std::string ctrl_name(std::string_view text) {
+    return rori_ctrl_utils_cut_utf8(text, TY_CTRL_NAME_LEN);
+}
+
+JSON_PTR ctrl_parse(std::string_view text) {
+    return JSON_PTR(cJSON_ParseWithLength(text.data(), text.size()));
+}
+
+std::string ctrl_shown(const cJSON* message) {
+    return shown(JSON_PTR(cJSON_Duplicate(message, true)));
+}
+
+std::string ctrl_shown(std::string_view message) {
+    return shown(ctrl_parse(message));
+}
+
+void rori_ctrl_utils_print_json(const cJSON* message) {
+    PR_DEBUG("obj: %s", ctrl_shown(message).c_str());
+}
+
+std::string ctrl_group_id(const cJSON* number) {
+    constexpr double EXACT_MAX = 1e15;
+    if (!cJSON_IsNumber(number) || !(std::abs(number->valuedouble) < EXACT_MAX)) return {};
+    const auto whole = int64_t(number->valuedouble);
+    if (double(whole) != number->valuedouble) return {};
+    return std::string(TY_CTRL_GROUP_PREFIX) + std::to_string(whole);
+}
