@@ -73,4 +73,20 @@ TEST_F(HomeRules, ScenesRunOnATapAndRulesFollowTheCloud) {
     EXPECT_TRUE(gateway_.wait_log("not found exe scene:on."));
 }
 
+TEST_F(HomeRules, AnArmedHomeCountsDownAndThenActs) {
+    ASSERT_EQ(type("rule add thief armed when a001 1 == true then wait 3 a002 1 true").text,
+              "200\n");
+    ASSERT_TRUE(press("a001", "true") && press("a001", "false"));
+    ASSERT_TRUE(gateway_.wait_log("conditions check finish. result:false", 2));
+    EXPECT_FALSE(gateway_.logged("then execute action set"));
+
+    ASSERT_THAT(type("arm 3").text, HasSubstr(R"("stage":"done")"));
+    ASSERT_TRUE(press("a001", "true"));
+    EXPECT_TRUE(eventually([&] {
+        return json_text(cloud_.wait_message("gw", 702)).find("ALARM_COUNTDOWN") !=
+               std::string::npos;
+    }));
+    EXPECT_TRUE(lights_up());
+}
+
 }  // namespace
