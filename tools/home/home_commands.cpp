@@ -13,6 +13,7 @@ namespace {
 constexpr int DAY_S = 86400;
 constexpr uint32_t PRESS_MS = 500;
 constexpr uint32_t BUSY_POLL_MS = 100;
+constexpr char DEVICE_BOUND[] = "device bind success inform,the devid is ";  // in the gateway's log
 
 void do_power_cut(Home& home, const WORDS&, std::ostream& out) {
     if (home.form() == HOME_CLUSTER) command_mistake("there are several; try: power gw1 off");
@@ -58,13 +59,16 @@ void do_power(Home& home, const WORDS& args, std::ostream& out) {
     out << machine.place.name << (on ? " is back\n" : " is off\n");
 }
 
-RADIO_APP_S app_of(StandInCloud& cloud) {
+RADIO_APP_S app_of(StandInCloud& cloud, const Program& gateway) {
     const auto permit = [&cloud] {
         std::ostringstream unshown;  // `pair` looks at the radio, and says when that stays closed
         (void)command_run(cloud_commands(cloud), {"permit", "60"}, unshown, unshown);
     };
-    return {permit, [&cloud](const std::string& id) { return cloud.home().devices.contains(id); },
-            [&cloud](const RADIO_DEVICE_STATE_S& device) {
+    // The cloud lists a device a moment before the gateway has its answer and data points.
+    const auto lists = [&cloud, &gateway](const std::string& id) {
+        return cloud.home().devices.contains(id) && gateway.logged(DEVICE_BOUND + id);
+    };
+    return {permit, lists, [&cloud](const RADIO_DEVICE_STATE_S& device) {
                 (void)cloud.rename(device.id, device.name);  // `pair` says when it isn't there
             }};
 }
@@ -72,7 +76,7 @@ RADIO_APP_S app_of(StandInCloud& cloud) {
 // A press takes as long as a hand would, so that in a pipe too the next line finds
 // what it has set off.
 TOPIC_S device_commands(Home& home) {
-    TOPIC_S topic = radio_commands(home.radio, app_of(home.cloud));
+    TOPIC_S topic = radio_commands(home.radio, app_of(home.cloud, home.gateway));
     COMMAND_S& press = *std::ranges::find(topic.commands, "press", &COMMAND_S::name);
     press.run = [run = press.run](const WORDS& args, std::ostream& out) {
         run(args, out);
