@@ -1,6 +1,9 @@
 #include "home_control/home_init.h"
 
-#include "home_control/later_steps.h"
+#include "home_control/dev_handles.h"
+#include "home_control/event_registry.h"
+#include "panel_scenes/scene_switch.h"
+#include "panel_scenes/scenes.h"
 #include "panel_services/base_info.h"
 #include "panel_services/img_service.h"
 #include "panel_services/language.h"

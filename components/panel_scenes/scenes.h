@@ -1,0 +1,15 @@
+// The home's scenes on the panel: tap-to-run and light scenes, which are rules of the cloud.
+//
+//   scene_rule      a rule of the cloud as a record, with its actions for the LAN
+//   scene_store     those records, in memory and on disk
+//   scene_sync      keeps them equal to the cloud's; scene_images gets their icons
+//   scene_lists     what the screen shows
+//   scene_trigger   runs one; its pauses wait in timer_store
+//   scene_switch    which button of a scene switch runs which
+//
+// scene_events.h has what they tell.
+#pragma once
+
+// Once, after the control center and the image service. Loads the scenes as they were last
+// seen. A reset of the types 0 to 3 forgets them.
+int rori_scene_init();
