@@ -322,7 +322,8 @@ TY_CTRL_DP_VALUE home_ctrl_plain_value(TY_CTRL_PROP_TP type, const RORI_HOME_CTR
     return {};
 }
 
-int32_t rori_home_ctrl_val_to_percent(int32_t value, int32_t min_percent, int32_t max, int32_t min) {
+int32_t rori_home_ctrl_val_to_percent(int32_t value, int32_t min_percent, int32_t max,
+                                      int32_t min) {
     if (max == min) {
         PR_ERR("rori home ctrl val to percent failed, min value is equal to max value");
         return 0;

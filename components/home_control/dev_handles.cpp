@@ -42,7 +42,8 @@ std::optional<HOME_VIEWS_S> home_ctrl_take_views(std::string_view dev_id) {
     std::optional<TY_CTRL_CENTER_DEV_S> standard = rori_ctrl_center_get_dev(dev_id);
     if (!standard) return std::nullopt;
     HOME_VIEWS_S views = {std::move(*standard), {}};
-    if (auto custom = rori_ctrl_center_get_dev_custom(dev_id)) views.custom = std::move(custom->dps);
+    if (auto custom = rori_ctrl_center_get_dev_custom(dev_id))
+        views.custom = std::move(custom->dps);
     return views;
 }
 

@@ -18,7 +18,7 @@
 // To the three kinds of reports, and to "cc_dp_sync".
 int _rori_home_ctrl_dev_sub_or_unsubscribe_event(bool subscribe);
 
-void home_ctrl_refresh(std::string_view dev_id);  // without an id: all, one after the other
+void home_ctrl_refresh(std::string_view dev_id);          // without an id: all, one after the other
 void _ir_code_get_cb(const TY_CTRL_DPS_CHANGE_S& event);  // a rebuild, whatever the shape
 void _rori_home_ctrl_dev_name_update_notify(const TY_CTRL_DEV_NAME_EVENT_S& event);  // a refresh
 

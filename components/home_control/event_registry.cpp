@@ -58,7 +58,8 @@ private:
     }
 
     auto find(const CALLBACK& cb) {
-        return std::ranges::find_if(all_, [&](const CALLBACK& known) { return same_callback(known, cb); });
+        return std::ranges::find_if(
+            all_, [&](const CALLBACK& known) { return same_callback(known, cb); });
     }
 
     const char* name_;
@@ -79,7 +80,8 @@ struct REGISTRIES_S {
     Registry<const TY_SCENE_ICON_EVENT_S&> scene_icon_update{"scene_icon_update_cb"};
     Registry<const TY_SCENE_NAME_EVENT_S&> scene_name_update{"scene_name_update_cb"};
     Registry<int32_t> scene_room_change{"scene_room_change_cb"};
-    Registry<const SCENE_SWITCH_RULE_NOTIFY_S&> scene_switch_info_notify{"scene_switch_info_notify_cb"};
+    Registry<const SCENE_SWITCH_RULE_NOTIFY_S&> scene_switch_info_notify{
+        "scene_switch_info_notify_cb"};
     Registry<TIME_S> time_sync{"time_sync_cb"};
 };
 
@@ -237,7 +239,8 @@ int rori_home_ctrl_unsubscribe_dev_shortcut(const RORI_HOME_CTRL_CB<TY_CTRL_SHOR
 int rori_home_ctrl_subscribe_dp_name_update(const RORI_HOME_CTRL_CB<TY_CTRL_DP_NAME_EVENT_S>& cb) {
     return registries().dp_name_update.add(cb);
 }
-int rori_home_ctrl_unsubscribe_dp_name_update(const RORI_HOME_CTRL_CB<TY_CTRL_DP_NAME_EVENT_S>& cb) {
+int rori_home_ctrl_unsubscribe_dp_name_update(
+    const RORI_HOME_CTRL_CB<TY_CTRL_DP_NAME_EVENT_S>& cb) {
     return registries().dp_name_update.remove(cb);
 }
 
@@ -255,10 +258,12 @@ int rori_home_ctrl_unsubscribe_dev_icon_update(const RORI_HOME_CTRL_CB<TY_CTRL_I
     return registries().dev_icon_update.remove(cb);
 }
 
-int rori_home_ctrl_subscribe_dev_name_update(const RORI_HOME_CTRL_CB<TY_CTRL_DEV_NAME_EVENT_S>& cb) {
+int rori_home_ctrl_subscribe_dev_name_update(
+    const RORI_HOME_CTRL_CB<TY_CTRL_DEV_NAME_EVENT_S>& cb) {
     return registries().dev_name_update.add(cb);
 }
-int rori_home_ctrl_unsubscribe_dev_name_update(const RORI_HOME_CTRL_CB<TY_CTRL_DEV_NAME_EVENT_S>& cb) {
+int rori_home_ctrl_unsubscribe_dev_name_update(
+    const RORI_HOME_CTRL_CB<TY_CTRL_DEV_NAME_EVENT_S>& cb) {
     return registries().dev_name_update.remove(cb);
 }
 
@@ -286,14 +291,16 @@ int rori_home_ctrl_unsubscribe_scene_change(const RORI_HOME_CTRL_CB<TY_SCENE_CHA
 int rori_home_ctrl_subscribe_scene_icon_update(const RORI_HOME_CTRL_CB<TY_SCENE_ICON_EVENT_S>& cb) {
     return registries().scene_icon_update.add(cb);
 }
-int rori_home_ctrl_unsubscribe_scene_icon_update(const RORI_HOME_CTRL_CB<TY_SCENE_ICON_EVENT_S>& cb) {
+int rori_home_ctrl_unsubscribe_scene_icon_update(
+    const RORI_HOME_CTRL_CB<TY_SCENE_ICON_EVENT_S>& cb) {
     return registries().scene_icon_update.remove(cb);
 }
 
 int rori_home_ctrl_subscribe_scene_name_update(const RORI_HOME_CTRL_CB<TY_SCENE_NAME_EVENT_S>& cb) {
     return registries().scene_name_update.add(cb);
 }
-int rori_home_ctrl_unsubscribe_scene_name_update(const RORI_HOME_CTRL_CB<TY_SCENE_NAME_EVENT_S>& cb) {
+int rori_home_ctrl_unsubscribe_scene_name_update(
+    const RORI_HOME_CTRL_CB<TY_SCENE_NAME_EVENT_S>& cb) {
     return registries().scene_name_update.remove(cb);
 }
 
@@ -304,10 +311,12 @@ int rori_home_ctrl_unsubscribe_scene_room_change(const std::function<void(int32_
     return registries().scene_room_change.remove(cb);
 }
 
-int rori_home_ctrl_subscribe_scene_switch_info_notify(const RORI_HOME_CTRL_CB<SCENE_SWITCH_RULE_NOTIFY_S>& cb) {
+int rori_home_ctrl_subscribe_scene_switch_info_notify(
+    const RORI_HOME_CTRL_CB<SCENE_SWITCH_RULE_NOTIFY_S>& cb) {
     return registries().scene_switch_info_notify.add(cb);
 }
-int rori_home_ctrl_unsubscribe_scene_switch_info_notify(const RORI_HOME_CTRL_CB<SCENE_SWITCH_RULE_NOTIFY_S>& cb) {
+int rori_home_ctrl_unsubscribe_scene_switch_info_notify(
+    const RORI_HOME_CTRL_CB<SCENE_SWITCH_RULE_NOTIFY_S>& cb) {
     return registries().scene_switch_info_notify.remove(cb);
 }
 

@@ -17,7 +17,7 @@
 #include "runtime/types.h"
 #include "svc_ctrl_center/ctrl_events.h"
 
-constexpr char HOME_CTR_SDK_DES[] = "home_ctrl_sdk";  // home control as a subscriber
+constexpr char HOME_CTR_SDK_DES[] = "home_ctrl_sdk";                // home control as a subscriber
 constexpr char TY_EVENT_SCENE_ROOM_CHANGE[] = "scene_room_change";  // int32_t: the room's id
 
 int rori_home_ctrl_event_init();  // after rori_home_ctrl_dev_init
@@ -41,7 +41,8 @@ int rori_home_ctrl_subscribe_dev_icon_update(const RORI_HOME_CTRL_CB<TY_CTRL_ICO
 int rori_home_ctrl_unsubscribe_dev_icon_update(const RORI_HOME_CTRL_CB<TY_CTRL_ICON_EVENT_S>& cb);
 
 int rori_home_ctrl_subscribe_dev_name_update(const RORI_HOME_CTRL_CB<TY_CTRL_DEV_NAME_EVENT_S>& cb);
-int rori_home_ctrl_unsubscribe_dev_name_update(const RORI_HOME_CTRL_CB<TY_CTRL_DEV_NAME_EVENT_S>& cb);
+int rori_home_ctrl_unsubscribe_dev_name_update(
+    const RORI_HOME_CTRL_CB<TY_CTRL_DEV_NAME_EVENT_S>& cb);
 
 int rori_home_ctrl_subscribe_dev_dps_update(const RORI_HOME_CTRL_CB<TY_CTRL_DPS_CHANGE_S>& cb);
 int rori_home_ctrl_unsubscribe_dev_dps_update(const RORI_HOME_CTRL_CB<TY_CTRL_DPS_CHANGE_S>& cb);
@@ -53,17 +54,21 @@ int rori_home_ctrl_subscribe_scene_change(const RORI_HOME_CTRL_CB<TY_SCENE_CHANG
 int rori_home_ctrl_unsubscribe_scene_change(const RORI_HOME_CTRL_CB<TY_SCENE_CHANGE_S>& cb);
 
 int rori_home_ctrl_subscribe_scene_icon_update(const RORI_HOME_CTRL_CB<TY_SCENE_ICON_EVENT_S>& cb);
-int rori_home_ctrl_unsubscribe_scene_icon_update(const RORI_HOME_CTRL_CB<TY_SCENE_ICON_EVENT_S>& cb);
+int rori_home_ctrl_unsubscribe_scene_icon_update(
+    const RORI_HOME_CTRL_CB<TY_SCENE_ICON_EVENT_S>& cb);
 
 int rori_home_ctrl_subscribe_scene_name_update(const RORI_HOME_CTRL_CB<TY_SCENE_NAME_EVENT_S>& cb);
-int rori_home_ctrl_unsubscribe_scene_name_update(const RORI_HOME_CTRL_CB<TY_SCENE_NAME_EVENT_S>& cb);
+int rori_home_ctrl_unsubscribe_scene_name_update(
+    const RORI_HOME_CTRL_CB<TY_SCENE_NAME_EVENT_S>& cb);
 
 // The room's id.
 int rori_home_ctrl_subscribe_scene_room_change(const std::function<void(int32_t)>& cb);
 int rori_home_ctrl_unsubscribe_scene_room_change(const std::function<void(int32_t)>& cb);
 
-int rori_home_ctrl_subscribe_scene_switch_info_notify(const RORI_HOME_CTRL_CB<SCENE_SWITCH_RULE_NOTIFY_S>& cb);
-int rori_home_ctrl_unsubscribe_scene_switch_info_notify(const RORI_HOME_CTRL_CB<SCENE_SWITCH_RULE_NOTIFY_S>& cb);
+int rori_home_ctrl_subscribe_scene_switch_info_notify(
+    const RORI_HOME_CTRL_CB<SCENE_SWITCH_RULE_NOTIFY_S>& cb);
+int rori_home_ctrl_unsubscribe_scene_switch_info_notify(
+    const RORI_HOME_CTRL_CB<SCENE_SWITCH_RULE_NOTIFY_S>& cb);
 
 // The time, when the clock has been set.
 int rori_home_ctrl_subscribe_time_sync(const std::function<void(TIME_S)>& cb);

@@ -177,8 +177,8 @@ int ctrl_scene_v2_read(std::string_view str, TY_CTRL_SCENE_V2_S& scene) {
 int ctrl_scene_v2_write(const TY_CTRL_SCENE_V2_S& scene, std::string& str) {
     FIELDS fields = {scene.id};
     for (const TY_CTRL_SCENE_UNIT_S& unit : scene.units)
-        fields.insert(fields.end(), {unit.switch_duration, unit.gradient_duration, unit.mode, unit.h,
-                                     unit.s, unit.v, unit.bright, unit.temp});
+        fields.insert(fields.end(), {unit.switch_duration, unit.gradient_duration, unit.mode,
+                                     unit.h, unit.s, unit.v, unit.bright, unit.temp});
     if (const int ret = write(forms().scene_v2, fields, str)) return ret;
     PR_DEBUG("id:%d num:%d to str:%s", scene.id, int(scene.units.size()), str.c_str());
     return OPRT_OK;

@@ -99,9 +99,10 @@ TEST_F(Images, AreAskedForInTheWordsOfTheirServer) {
     EXPECT_EQ(rori_img_service_conf_img_size(-1, 5), -2);
     ASSERT_EQ(rori_img_service_conf_img_size(80, 40), 0);
     request({LAMP, "https://cloud.example/a", "https://cloud.example.org/../../b?sign=1#top"});
-    EXPECT_THAT(asked, ElementsAre("https://cloud.example/a?process=image/format,png/resize,h_40,w_80",
-                                   "https://cloud.example.org/../../b?sign=1"
-                                   "&imageMogr2/format/png/thumbnail/80x40"));
+    EXPECT_THAT(asked,
+                ElementsAre("https://cloud.example/a?process=image/format,png/resize,h_40,w_80",
+                            "https://cloud.example.org/../../b?sign=1"
+                            "&imageMogr2/format/png/thumbnail/80x40"));
     EXPECT_THAT(on_disk(), SizeIs(3));
 }
 

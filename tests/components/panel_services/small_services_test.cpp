@@ -114,14 +114,15 @@ TEST(Broadcasts, GoToTheTargetsOnTheLanAndComeToTheFirstCallback) {
     });
     ASSERT_EQ(rori_cc_bsct_init(), 0);
     ASSERT_EQ(rori_cc_bsct_proxy_init(), 0);
-    for (const char* id : {"away", "gone", "hall", "study"}) EXPECT_EQ(rori_cc_brcst_add_dev(id), 0);
+    for (const char* id : {"away", "gone", "hall", "study"})
+        EXPECT_EQ(rori_cc_brcst_add_dev(id), 0);
     EXPECT_EQ(rori_cc_bsct_del_dev("gone"), 0);
     uni_time_init();
     uni_time_set(1700000000, true);
 
     EXPECT_EQ(rori_ctrl_ir_click_broadcast("gw1", R"({"dps":{"1":true}})"), 0);
-    const auto text =
-        MatchesRegex(R"(\{"protocol":4,"t":1700000...,"data":\{"dps":\{"1":true\}\},"gwId":"gw1"\})");
+    const auto text = MatchesRegex(
+        R"(\{"protocol":4,"t":1700000...,"data":\{"dps":\{"1":true\}\},"gwId":"gw1"\})");
     ASSERT_THAT(sent, ElementsAre(Pair("hall", text), Pair("study", text)));
 
     ASSERT_EQ(ty_publish_event("gw.base.run"), 0);
@@ -132,8 +133,9 @@ TEST(Broadcasts, GoToTheTargetsOnTheLanAndComeToTheFirstCallback) {
         return 0;
     });
     rori_cc_bcst_reg_ir_air_ui_cb([](auto, auto) { return 0; });
-    for (const char* other : {"{", "[4]", R"({"protocol":"4","gwId":"g"})", R"({"protocol":4,"gwId":1})",
-                              R"({"protocol":904,"gwId":"g","type":"x","data":1})"})
+    for (const char* other :
+         {"{", "[4]", R"({"protocol":"4","gwId":"g"})", R"({"protocol":4,"gwId":1})",
+          R"({"protocol":904,"gwId":"g","type":"x","data":1})"})
         receive(other);
     receive(sent[0].second);
     EXPECT_THAT(heard, ElementsAre(R"(gw1{"dps":{"1":true}})"));
@@ -149,7 +151,8 @@ TEST(AsyncEvents, KeepTheirOrderAndFreeTheirPayload) {
     std::promise<void> freed;
     int last = 50;
     for (int i = 0; i < last; ++i) rori_async_publish_event("count", std::make_shared<int>(i));
-    rori_async_publish_event("count", std::shared_ptr<int>(&last, [&](int*) { freed.set_value(); }));
+    rori_async_publish_event("count",
+                             std::shared_ptr<int>(&last, [&](int*) { freed.set_value(); }));
     freed.get_future().wait();
     EXPECT_EQ(heard.size(), 51u);
     EXPECT_TRUE(std::ranges::is_sorted(heard));
