@@ -1,0 +1,166 @@
+#include "panel_services/weather.h"
+
+#include <algorithm>
+#include <cinttypes>
+#include <mutex>
+#include <optional>
+
+#include "runtime/event_bus.h"
+#include "runtime/gw_thread_pool.h"
+#include "runtime/gw_thread_pool_temp.h"
+#include "runtime/log_call.h"
+#include "runtime/steps.h"
+#include "svc_rori_cloud/cloud_api.h"
+
+namespace {
+
+constexpr char TY_HTTP_GET_WEATHER[] = "thing.weather.get";
+constexpr const char* CODES[] = {
+    "w.temp", "w.humidity", "w.windLevel",    "w.windSpeed", "w.windDir", "w.aqi",       "w.pm25",
+    "w.so2",  "c.city",     "w.conditionNum", "w.thigh",     "w.tlow",    "w.temp.unit", "c.countryCode",
+};
+
+constexpr uint64_t MINUTE_MS = 60'000;
+constexpr uint64_t AFTER_CONNECT_MS = 5;
+constexpr uint64_t DEFAULT_SYNC_MS = 120 * MINUTE_MS;
+constexpr int QUICK_RETRIES = 5;
+
+using VALUES = std::vector<RORI_WEATHER_DATA_S>;
+
+struct STATE_S {
+    // Set by the init, before any other call.
+    GW_THRD_POOL_HDL thr_hdl = nullptr;
+    GW_THRD_TEMP_HDL tmp_hdl;
+    TM_MSG_HANDLE sync_msg;
+
+    int retry_cnt = 0;  // only the runs of `tmp_hdl` touch it
+
+    std::mutex mtx;  // guards the values
+    VALUES values;
+};
+
+// Never destroyed: threads may still use it while the process exits.
+STATE_S& state() {
+    static auto* st = new STATE_S;
+    return *st;
+}
+
+VALUES current() {
+    const std::lock_guard lock(state().mtx);
+    return state().values;
+}
+
+VALUES parse(const cJSON* data) {
+    VALUES values;
+    for (const char* code : CODES) {
+        const cJSON* item = cJSON_GetObjectItem(data, code);
+        if (!item)
+            PR_DEBUG("rori_weather_data_parse_unlock :%s is not exist", code);
+        else if (cJSON_IsNumber(item))
+            values.push_back({code, item->valueint});
+        else if (cJSON_IsString(item) && *item->valuestring)
+            values.push_back({code, item->valuestring});
+        else
+            PR_ERR("value type:%d set failed, rt:%d", item->type, OPRT_INVALID_PARM);
+    }
+    return values;
+}
+
+// For how long the new values hold; none for a failure.
+std::optional<uint64_t> fetch(STATE_S& st) {
+    const std::vector<std::string> codes(std::begin(CODES), std::end(CODES));
+    const std::string post_param = "{\"codes\":" + json_text(json_array_of(codes)) + "}";
+    JSON_PTR result;
+    if (int ret = iot_httpc_common_post_simple(TY_HTTP_GET_WEATHER, "1.0", post_param, {}, &result)) {
+        PR_ERR("call iot_httpc_common_post_simple(TY_HTTP_GET_WEATHER) return %d", ret);
+        return {};
+    }
+    const cJSON* data = cJSON_GetObjectItem(result.get(), "data");
+    const cJSON* expiration = cJSON_GetObjectItem(result.get(), "expiration");
+    if (!cJSON_IsObject(data) || !cJSON_IsNumber(expiration)) return {};
+
+    VALUES values = parse(data);
+    std::unique_lock lock(st.mtx);
+    st.values = std::move(values);
+    lock.unlock();
+
+    if (expiration->valueint >= 0) return uint64_t(std::max(expiration->valueint, 1)) * MINUTE_MS;
+    PR_ERR("weather expiration valueint is %d", expiration->valueint);
+    return {};
+}
+
+void __weather_data_process() {
+    STATE_S& st = state();
+    if (const auto sync_time_left = fetch(st)) {
+        PR_DEBUG("weather_sync rt :%d, sync_time_left :%" PRIu64, OPRT_OK, *sync_time_left);
+        st.retry_cnt = 0;
+        LOG_CALL(rori_weather_all_data_sync(*sync_time_left));
+        return;
+    }
+    const bool quick = ++st.retry_cnt <= QUICK_RETRIES;
+    PR_ERR("__weather_data_handle_cb failed, retry_cnt is %d%s", st.retry_cnt,
+           quick ? "" : ", stop retry, use default time");
+    LOG_CALL(rori_weather_all_data_sync(quick ? MINUTE_MS : DEFAULT_SYNC_MS));
+    PR_ERR("__weather_data_handle_cb err_exit");
+}
+
+int rori_weather_tm_msg_init() {
+    STATE_S& st = state();
+    int ret = gw_thread_pool_get(THREAD_POOL_TYPE_NORMAL, "svc_weather", st.thr_hdl);
+    if (ret == OPRT_OK) ret = gw_thread_pool_temp_get(st.tmp_hdl);
+    if (ret != OPRT_OK) return ret;
+    const auto due = [&st] { LOG_CALL(gw_thread_pool_temp_add(st.tmp_hdl, __weather_data_process)); };
+    return gw_thread_pool_cr_tm_msg_hand(st.thr_hdl, due, st.sync_msg);
+}
+
+int __event_mqtt_conn_cb(void*) {
+    PR_DEBUG("weather mqtt connect");
+    return rori_weather_all_data_sync(AFTER_CONNECT_MS);
+}
+
+}  // namespace
+
+int rori_weather_init() {
+    if (state().sync_msg) {
+        PR_DEBUG("rori_weather_init have done");
+        return OPRT_OK;
+    }
+    PR_DEBUG("rori_weather_init start");
+    const STEP_S steps[] = {
+        {"call rori_weather_tm_msg_init() return ", rori_weather_tm_msg_init},
+        {"call ty_subscribe_event(mqtt.con) return ",
+         [] { return ty_subscribe_event("mqtt.con", "weather_ctrl", __event_mqtt_conn_cb); }},
+    };
+    if (const int ret = run_steps(steps)) return ret;
+    PR_DEBUG("rori_weather_init success");
+    return OPRT_OK;
+}
+
+int rori_weather_all_data_get(std::vector<RORI_WEATHER_DATA_S>& values) {
+    VALUES known = current();
+    for (const char* code : CODES)
+        if (std::ranges::find(known, code, &RORI_WEATHER_DATA_S::code) == known.end())
+            PR_DEBUG("weather code :%s is not get", code);
+    if (known.empty()) {
+        PR_ERR("rori_weather_all_data_get count is 0");
+        return OPRT_COM_ERROR;
+    }
+    values = std::move(known);
+    return OPRT_OK;
+}
+
+int rori_weather_single_data_get(std::string_view code, RORI_WEATHER_DATA_S& data) {
+    const VALUES known = current();
+    const auto found = std::ranges::find(known, code, &RORI_WEATHER_DATA_S::code);
+    if (found == known.end()) {
+        PR_ERR("rori_weather_single_data_get code %s is not exist", std::string(code).c_str());
+        return OPRT_COM_ERROR;
+    }
+    data = *found;
+    return OPRT_OK;
+}
+
+int rori_weather_all_data_sync(uint64_t delay_ms) {
+    PR_DEBUG("rori_weather_all_data_sync delay %" PRIu64 " ms", delay_ms);
+    return gw_thread_pool_start_tm_msg(state().thr_hdl, state().sync_msg, delay_ms, TIMER_ONCE);
+}
