@@ -75,9 +75,9 @@ int cloud_httpc_get_sub_storage_secret(std::string_view node_id, JSON_PTR& resul
 
 int cloud_httpc_get_sub_storage_config(std::string_view node_id, JSON_PTR& result,
                                        CLOUD_MEDIA_TYPE_E type) {
-    const std::string body = type == CLOUD_MEDIA_STOR
-                                 ? "{\"nodeIds\":[" + json_quoted(node_id) + R"(],"type":"MediaStor"})"
-                                 : type_body("Motion");
+    const std::string body = type == CLOUD_MEDIA_STOR ? "{\"nodeIds\":[" + json_quoted(node_id) +
+                                                            R"(],"type":"MediaStor"})"
+                                                      : type_body("Motion");
     return ask("rori.device.ty.sub.stor.config.get", "2.0", body, result);
 }
 
@@ -87,10 +87,10 @@ int cloud_httpc_get_sub_unify_config(std::string_view node_id, JSON_PTR& result)
 
 int cloud_httpc_upload_complete(TIME_S time, std::string_view filetype, std::string_view extend,
                                 std::string_view bucket, std::string_view file) {
-    const std::string body = "{\"time\":" + std::to_string(time) +
-                             ",\"fileType\":" + json_quoted(filetype) +
-                             ",\"extend\":" + json_quoted(extend) +
-                             ",\"bucket\":" + json_quoted(bucket) + ",\"file\":" + json_quoted(file) + "}";
+    const std::string body =
+        "{\"time\":" + std::to_string(time) + ",\"fileType\":" + json_quoted(filetype) +
+        ",\"extend\":" + json_quoted(extend) + ",\"bucket\":" + json_quoted(bucket) +
+        ",\"file\":" + json_quoted(file) + "}";
     return iot_httpc_common_post_simple("rori.device.common.file.upload.complete", "1.0", body, {},
                                         nullptr);
 }

@@ -47,10 +47,14 @@ int ask_config(int kind, std::string_view node_id, size_t size, JSON_PTR& answer
     if (!node_id.empty()) return cloud_httpc_get_sub_storage_config(node_id, answer, type);
     switch (kind) {
         case STORAGE_KIND_MOTION:
-        case STORAGE_KIND_MEDIA: return cloud_httpc_get_media_storage_config(answer, type);
-        case STORAGE_KIND_COMMON: return cloud_httpc_get_common_storage_config(answer);
-        case STORAGE_KIND_COMMON_SIZE: return cloud_httpc_get_common_storage_config_size(size, answer);
-        default: return OPRT_INVALID_PARM;
+        case STORAGE_KIND_MEDIA:
+            return cloud_httpc_get_media_storage_config(answer, type);
+        case STORAGE_KIND_COMMON:
+            return cloud_httpc_get_common_storage_config(answer);
+        case STORAGE_KIND_COMMON_SIZE:
+            return cloud_httpc_get_common_storage_config_size(size, answer);
+        default:
+            return OPRT_INVALID_PARM;
     }
 }
 
@@ -60,7 +64,8 @@ std::string escaped(std::string_view text, std::string_view also = {}) {
     for (const char c : text) {
         const char lower = uni_tolower(c);
         const bool plain = (lower >= 'a' && lower <= 'z') || (c >= '0' && c <= '9') ||
-                           std::string_view("-_.~").find(c) != text.npos || also.find(c) != text.npos;
+                           std::string_view("-_.~").find(c) != text.npos ||
+                           also.find(c) != text.npos;
         out += plain ? std::string(1, c) : "%" + uni_hex_to_ascs(bytes_of({&c, 1}));
     }
     return out;
@@ -87,8 +92,9 @@ std::string s3_query(const STORAGE_CONFIG_S& cfg, std::string_view method, std::
     query += "&X-Amz-SignedHeaders=host";
     if (method == "GET") query += "&bucket=" + escaped(cfg.bucket) + "&v=1.0";
 
-    const std::string request = std::string(method) + "\n" + escaped(resource_of(cfg, object), "/") +
-                                "\n" + query + "\nhost:" + cfg.endpoint + "\n\nhost\nUNSIGNED-PAYLOAD";
+    const std::string request = std::string(method) + "\n" +
+                                escaped(resource_of(cfg, object), "/") + "\n" + query +
+                                "\nhost:" + cfg.endpoint + "\n\nhost\nUNSIGNED-PAYLOAD";
     const std::string to_sign = "AWS4-HMAC-SHA256\n" + std::string(stamp) + "\n" + scope + "\n" +
                                 cloud_hex(cloud_sha256(request));
     std::string key = "AWS4" + cfg.secret;
@@ -104,7 +110,8 @@ std::string azure_query(const STORAGE_CONFIG_S& cfg, std::string_view object) {
 std::string oss_query(const STORAGE_CONFIG_S& cfg, std::string_view method, std::string_view object,
                       TIME_S now) {
     const std::string expires = std::to_string(int64_t{now} + VALID_S);
-    const std::string to_sign = std::string(method) + "\n\n\n" + expires + "\n" + resource_of(cfg, object);
+    const std::string to_sign =
+        std::string(method) + "\n\n\n" + expires + "\n" + resource_of(cfg, object);
     std::array<uint8_t, 20> signature{};
     mbedtls_md_hmac(mbedtls_md_info_from_type(MBEDTLS_MD_SHA1), bytes_of(cfg.secret).data(),
                     cfg.secret.size(), bytes_of(to_sign).data(), to_sign.size(), signature.data());
@@ -139,7 +146,8 @@ int get_unify_storage_config(std::string_view node_id, STORAGE_CONFIG_S& out) {
 
 std::string cloud_storage_url(const STORAGE_CONFIG_S& cfg, std::string_view method,
                               std::string_view object, TIME_S now) {
-    const std::string address = "https://" + cfg.endpoint + escaped(resource_of(cfg, object), "/") + "?";
+    const std::string address =
+        "https://" + cfg.endpoint + escaped(resource_of(cfg, object), "/") + "?";
     if (cfg.provider == "s3") return address + s3_query(cfg, method, object, now);
     if (cfg.provider == "azure") return address + azure_query(cfg, object);
     return address + oss_query(cfg, method, object, now);
@@ -155,7 +163,8 @@ int cloud_storage_put(const STORAGE_CONFIG_S& cfg, std::string_view name,
                                uni_random_string(UNIQUE_DIGITS) + "-" + std::string(name);
     const std::string url = cloud_storage_url(cfg, "PUT", unique, uni_time_get_posix());
     int status = 0;
-    if (int ret = http_inf_put_file(url, {"Content-Type: " + std::string(content_type)}, data, status))
+    if (int ret =
+            http_inf_put_file(url, {"Content-Type: " + std::string(content_type)}, data, status))
         return ret;
     if (status < 200 || status > 299) {
         PR_ERR("the storage refuses %s: status %d", uni_printable(unique).c_str(), status);

@@ -41,10 +41,12 @@ int ipc_log_report(const char* path, int line, IPC_LOG_TYPE_E type, const char* 
     va_end(args);
     if (size < 0) return OPRT_IPC_LOG_FORMAT;
 
-    const std::string text = (type == IPC_LOG_IPC ? origin(path ? path : "Null", line) : "") + message;
+    const std::string text =
+        (type == IPC_LOG_IPC ? origin(path ? path : "Null", line) : "") + message;
     const JSON_PTR root(cJSON_CreateObject());
     if (type == IPC_LOG_IPC || type == IPC_LOG_P2P)
-        cJSON_AddStringToObject(root.get(), "type", type == IPC_LOG_IPC ? "ipc_log" : "rori_p2p_log");
+        cJSON_AddStringToObject(root.get(), "type",
+                                type == IPC_LOG_IPC ? "ipc_log" : "rori_p2p_log");
     cJSON_AddStringToObject(root.get(), "data", text.c_str());
     const std::string body = json_text(root);
     if (body.size() > BODY_MAX) return OPRT_COM_ERROR;

@@ -34,7 +34,8 @@ JSON_PTR files_of(const FORM_S& form, const NOTIFICATION_MSG_S& msg) {
     return files;
 }
 
-std::string text_in(const FORM_S& form, const NOTIFICATION_MSG_S& msg, const NOTIFICATION_INFO_S& info) {
+std::string text_in(const FORM_S& form, const NOTIFICATION_MSG_S& msg,
+                    const NOTIFICATION_INFO_S& info) {
     std::string text = "{\"v\":" + json_quoted(form.version);
     if (!form.bucket_by_file) text += ",\"bucket\":" + json_quoted(msg.bucket);
     if (!info.extra.empty()) text += "," + info.extra;
@@ -44,7 +45,8 @@ std::string text_in(const FORM_S& form, const NOTIFICATION_MSG_S& msg, const NOT
     if (form.has_time)
         text += std::string(",\"alarm\":") + (info.alarm ? "true" : "false") +
                 ",\"time\":" + std::to_string(info.time);
-    if (!form.has_time || info.type != "text") text += ",\"files\":" + json_text(files_of(form, msg));
+    if (!form.has_time || info.type != "text")
+        text += ",\"files\":" + json_text(files_of(form, msg));
     return text + "}";
 }
 
@@ -83,7 +85,8 @@ int rori_notify_message_upload(const NOTIFICATION_DP_S& to, const NOTIFICATION_M
     return report_in(V5, to, msg, info);
 }
 
-int __notification_snapshot_message_upload(const NOTIFICATION_DP_S& to, const NOTIFICATION_MSG_S& msg) {
+int __notification_snapshot_message_upload(const NOTIFICATION_DP_S& to,
+                                           const NOTIFICATION_MSG_S& msg) {
     if (msg.files.empty()) {
         PR_ERR("notification_message_upload hava nothing to report");
         return notification_failed("msg_null", OPRT_COM_ERROR);
@@ -94,6 +97,7 @@ int __notification_snapshot_message_upload(const NOTIFICATION_DP_S& to, const NO
 }
 
 int notification_failed(const char* step, int code) {
-    (void)log_seq_add_str("notify", 0, LOG_SEQ_TEXT, step);  // the caller has a worse failure to tell
+    (void)log_seq_add_str("notify", 0, LOG_SEQ_TEXT,
+                          step);  // the caller has a worse failure to tell
     return code;
 }

@@ -12,8 +12,8 @@
 #include "cloud_storage/cloud_storage.h"
 
 struct NOTIFICATION_FILE_S {
-    std::string file;  // the object
-    std::string key;   // that opens it, or empty
+    std::string file;                                 // the object
+    std::string key;                                  // that opens it, or empty
     std::shared_ptr<const STORAGE_CONFIG_S> storage;  // where it lies; never null
 };
 struct NOTIFICATION_MSG_S {
@@ -48,7 +48,8 @@ int rori_notify_message_upload(const NOTIFICATION_DP_S& to, const NOTIFICATION_M
 
 // In place of JSON, an address from which anybody can get the first file for a minute.
 // -1 without a file.
-int __notification_snapshot_message_upload(const NOTIFICATION_DP_S& to, const NOTIFICATION_MSG_S& msg);
+int __notification_snapshot_message_upload(const NOTIFICATION_DP_S& to,
+                                           const NOTIFICATION_MSG_S& msg);
 
 // Keeps a failed step in the log sequence "notify", and gives its code back.
 int notification_failed(const char* step, int code);

@@ -70,14 +70,16 @@ STORAGE_PTR known_storage(const PLACE_S& place) {
     const std::lock_guard lock(state().mtx);
     const auto found = state().known.find(place);
     if (found == state().known.end()) return nullptr;
-    return plat_now_ms() - found->second.fetched_ms < CONFIG_VALID_MS ? found->second.storage : nullptr;
+    return plat_now_ms() - found->second.fetched_ms < CONFIG_VALID_MS ? found->second.storage
+                                                                      : nullptr;
 }
 
 int fetch_storage(const PLACE_S& place, size_t size, STORAGE_PTR& storage) {
     PR_DEBUG("cloud config %d Not Inited", place.cfg_type);
     STORAGE_CONFIG_S cfg;
-    const int ret = place.unify ? get_unify_storage_config(place.node_id, cfg)
-                                : get_storage_config(KINDS[place.cfg_type], place.node_id, size, cfg);
+    const int ret = place.unify
+                        ? get_unify_storage_config(place.node_id, cfg)
+                        : get_storage_config(KINDS[place.cfg_type], place.node_id, size, cfg);
     if (ret != OPRT_OK) {
         PR_ERR("cloud_get_detect_storage_config fail, ret %d", ret);
         return ret;
@@ -228,14 +230,17 @@ int rori_notification_content_upload_from_buffer(UPLOAD_CFG_TYPE_E cfg_type, int
 int rori_notification_content_upload_from_buffer_generic(int index, std::string_view suffix,
                                                          std::string_view data,
                                                          NOTIFICATION_MSG_S& msg) {
-    return upload_content(__func__, {UPLOAD_CFG_MOTION}, {index, suffix, data, KEY_E::new_one}, msg);
+    return upload_content(__func__, {UPLOAD_CFG_MOTION}, {index, suffix, data, KEY_E::new_one},
+                          msg);
 }
 
 int rori_notification_content_upload_from_buffer_unify(UPLOAD_CFG_TYPE_E cfg_type, int index,
-                                                       std::string_view suffix, std::string_view data,
+                                                       std::string_view suffix,
+                                                       std::string_view data,
                                                        std::string_view media_key,
                                                        NOTIFICATION_MSG_S& msg) {
-    return upload_content(__func__, {cfg_type}, {index, suffix, data, KEY_E::issued, media_key}, msg);
+    return upload_content(__func__, {cfg_type}, {index, suffix, data, KEY_E::issued, media_key},
+                          msg);
 }
 
 int rori_notify_content_upload(const RORI_NOTIFY_CONTENT_S& content, NOTIFICATION_MSG_S& msg) {
@@ -268,10 +273,12 @@ int rori_notification_content_upload_from_custom_ctx(const STORAGE_CONFIG_S& ctx
 
 int __notification_content_upload_from_buffer_subpack(UPLOAD_CFG_TYPE_E cfg_type,
                                                       std::string_view content_type,
-                                                      std::string_view name, std::string_view fragment,
-                                                      size_t total_len, NOTIFICATION_MSG_S& msg) {
+                                                      std::string_view name,
+                                                      std::string_view fragment, size_t total_len,
+                                                      NOTIFICATION_MSG_S& msg) {
     FILE_S file = {std::string(name), std::string(content_type), fragment};
-    if (!is_whole(file) || total_len == 0 || total_len > UPLOAD_SIZE_MAX) return illegal_input(__func__);
+    if (!is_whole(file) || total_len == 0 || total_len > UPLOAD_SIZE_MAX)
+        return illegal_input(__func__);
     const auto whole = gather(cfg_type, fragment, total_len);
     if (!whole) return OPRT_OK;
     file.data = *whole;

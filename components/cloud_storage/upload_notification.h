@@ -41,7 +41,8 @@ int rori_notification_content_upload_from_buffer_generic(int index, std::string_
                                                          NOTIFICATION_MSG_S& msg);
 // With the panel's key. `media_key` only goes into the message, beside a clip.
 int rori_notification_content_upload_from_buffer_unify(UPLOAD_CFG_TYPE_E cfg_type, int index,
-                                                       std::string_view suffix, std::string_view data,
+                                                       std::string_view suffix,
+                                                       std::string_view data,
                                                        std::string_view media_key,
                                                        NOTIFICATION_MSG_S& msg);
 
@@ -72,8 +73,9 @@ int rori_notification_content_upload_from_custom_ctx(const STORAGE_CONFIG_S& ctx
 constexpr size_t UPLOAD_SIZE_MAX = 16 << 20;  // also of a local file
 int __notification_content_upload_from_buffer_subpack(UPLOAD_CFG_TYPE_E cfg_type,
                                                       std::string_view content_type,
-                                                      std::string_view name, std::string_view fragment,
-                                                      size_t total_len, NOTIFICATION_MSG_S& msg);
+                                                      std::string_view name,
+                                                      std::string_view fragment, size_t total_len,
+                                                      NOTIFICATION_MSG_S& msg);
 int notification_subpack_reset(UPLOAD_CFG_TYPE_E cfg_type);  // drops a file that is not whole
 
 // --- maps of a cleaning robot

@@ -50,7 +50,8 @@ void clear_archive() {
 
 void log_the_system() {
     std::string output;
-    LOG_CALL(tkl_cmd_run_shell("ps;free;df;ifconfig;uptime;cat /proc/uptime;cat /proc/meminfo", &output));
+    LOG_CALL(tkl_cmd_run_shell("ps;free;df;ifconfig;uptime;cat /proc/uptime;cat /proc/meminfo",
+                               &output));
     std::istringstream lines(output);
     for (std::string line; std::getline(lines, line);) PR_NOTICE("%s", uni_printable(line).c_str());
 

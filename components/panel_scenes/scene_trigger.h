@@ -19,5 +19,3 @@ enum RORI_SCENE_STATUS_E : int32_t {
 // 0: it is under way, which doesn't say that every send worked. -1 with the status
 // RORI_SCENE_CANNOT_RUN: no such scene, no device online, or no road.
 int rori_scene_triggle(std::string_view id, RORI_SCENE_STATUS_E& status);
-
-int rori_iot_scene_delay_init();  // by rori_scene_init

@@ -4,7 +4,8 @@
 //   scene_store     those records, in memory and on disk
 //   scene_sync      keeps them equal to the cloud's; scene_images gets their icons
 //   scene_lists     what the screen shows
-//   scene_trigger   runs one; its pauses wait in timer_store
+//   scene_trigger   chooses the road for a run
+//   scene_actions   the run over the LAN; its pauses wait in timer_store
 //   scene_switch    which button of a scene switch runs which
 //
 // scene_events.h has what they tell.

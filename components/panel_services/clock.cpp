@@ -30,7 +30,8 @@ struct KIND_S {
     const char* get_api;
     const char* del_api;
 };
-constexpr KIND_S KINDS[] = {  // by type
+constexpr KIND_S KINDS[] = {
+    // by type
     {TY_CLOCK_TYPE_CLOCK, "clock", "rori.device.ai.speech.alarm.clock.list",
      "rori.device.ai.speech.alarm.clock.get", "rori.device.ai.speech.alarm.clock.del"},
     {TY_CLOCK_TYPE_ALERT, "alert", "rori.device.ai.speech.alert.list",
@@ -173,7 +174,8 @@ bool is_due(const TY_CLOCK_DATA_S& data, const UNI_TM_S& now) {
     if (std::sscanf(data.triggle_time.c_str(), "%u:%u", &hour, &minute) != 2) return false;
     if (hour != unsigned(now.tm_hour) || minute != unsigned(now.tm_min)) return false;
 
-    const auto today = unsigned((now.tm_year + 1900) * 10000 + (now.tm_mon + 1) * 100 + now.tm_mday);
+    const auto today =
+        unsigned((now.tm_year + 1900) * 10000 + (now.tm_mon + 1) * 100 + now.tm_mday);
     return data.loops != 0 || std::sscanf(data.date.c_str(), "%u", &date) != 1 || date <= today;
 }
 
@@ -210,7 +212,8 @@ int ring_alert(uint64_t timerId) {
     const auto data = find(timerId);
     if (!data) return not_found();
     PR_DEBUG("alert time: %s, timerid: %" PRIu64 ", theme: %s.",
-             uni_printable(data->triggle_time).c_str(), timerId, uni_printable(data->theme).c_str());
+             uni_printable(data->triggle_time).c_str(), timerId,
+             uni_printable(data->theme).c_str());
     ring(*data);
     return OPRT_OK;
 }
@@ -282,7 +285,8 @@ int __dev_clock_mqc_proto_cb(cJSON* message) {
         return OPRT_BAD_JSON;
     }
     const int ret = rori_iot_clock_update(notice, type);
-    if (ret != OPRT_OK) PR_ERR("call rori_iot_clock_update(sub_json, type->valuestring) return %d", ret);
+    if (ret != OPRT_OK)
+        PR_ERR("call rori_iot_clock_update(sub_json, type->valuestring) return %d", ret);
     return ret;
 }
 
@@ -309,7 +313,8 @@ int rori_iot_clock_init(TY_CLOCK_EVENT_CB callback) {
         {"ret:", [] { return state().jobs.init(); }},
         {"call rori_iot_rcd_data_init() return ", rori_iot_rcd_data_init},
         {"ret:", [] { return ty_subscribe_event("mqtt.con", EVENT_DESC, on_connect); }},
-        {"ret:", [] { return ty_subscribe_event("dev.reset", EVENT_DESC, __event_reset_factory_cb); }},
+        {"ret:",
+         [] { return ty_subscribe_event("dev.reset", EVENT_DESC, __event_reset_factory_cb); }},
         {"ret:", [] { return rori_gw_user_dp_reg({.obj_cmd_cb = on_dp_command}); }},
         {"ret:", [] { return rori_iot_clock_update_mqtt_register(__dev_clock_mqc_proto_cb); }},
     };

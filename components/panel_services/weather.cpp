@@ -16,8 +16,9 @@ namespace {
 
 constexpr char TY_HTTP_GET_WEATHER[] = "thing.weather.get";
 constexpr const char* CODES[] = {
-    "w.temp", "w.humidity", "w.windLevel",    "w.windSpeed", "w.windDir", "w.aqi",       "w.pm25",
-    "w.so2",  "c.city",     "w.conditionNum", "w.thigh",     "w.tlow",    "w.temp.unit", "c.countryCode",
+    "w.temp",  "w.humidity", "w.windLevel", "w.windSpeed",   "w.windDir",
+    "w.aqi",   "w.pm25",     "w.so2",       "c.city",        "w.conditionNum",
+    "w.thigh", "w.tlow",     "w.temp.unit", "c.countryCode",
 };
 
 constexpr uint64_t MINUTE_MS = 60'000;
@@ -71,7 +72,8 @@ std::optional<uint64_t> fetch(STATE_S& st) {
     const std::vector<std::string> codes(std::begin(CODES), std::end(CODES));
     const std::string post_param = "{\"codes\":" + json_text(json_array_of(codes)) + "}";
     JSON_PTR result;
-    if (int ret = iot_httpc_common_post_simple(TY_HTTP_GET_WEATHER, "1.0", post_param, {}, &result)) {
+    if (int ret =
+            iot_httpc_common_post_simple(TY_HTTP_GET_WEATHER, "1.0", post_param, {}, &result)) {
         PR_ERR("call iot_httpc_common_post_simple(TY_HTTP_GET_WEATHER) return %d", ret);
         return {};
     }
@@ -109,7 +111,9 @@ int rori_weather_tm_msg_init() {
     int ret = gw_thread_pool_get(THREAD_POOL_TYPE_NORMAL, "svc_weather", st.thr_hdl);
     if (ret == OPRT_OK) ret = gw_thread_pool_temp_get(st.tmp_hdl);
     if (ret != OPRT_OK) return ret;
-    const auto due = [&st] { LOG_CALL(gw_thread_pool_temp_add(st.tmp_hdl, __weather_data_process)); };
+    const auto due = [&st] {
+        LOG_CALL(gw_thread_pool_temp_add(st.tmp_hdl, __weather_data_process));
+    };
     return gw_thread_pool_cr_tm_msg_hand(st.thr_hdl, due, st.sync_msg);
 }
 
