@@ -18,6 +18,8 @@ std::span<const CLOUD_FAMILY_S* const> cloud_families() {
         &CLOUD_LOCKS,        //
         &CLOUD_RULES,        //
         &CLOUD_SCHEDULES,    //
+        &CLOUD_SCREENS,  //
+        &CLOUD_SCREEN_PRODUCTS,  //
         &CLOUD_SECURITY,     //
         &CLOUD_SETTINGS,     //
         &CLOUD_SUB_DEVICES,  //

@@ -16,6 +16,7 @@ TOPIC_S cloud_security_commands(StandInCloud& cloud);
 TOPIC_S cloud_gateway_commands(StandInCloud& cloud);
 TOPIC_S cloud_lock_commands(StandInCloud& cloud);
 TOPIC_S cloud_rule_commands(StandInCloud& cloud);
+TOPIC_S cloud_screen_commands(StandInCloud& cloud);
 
 // For the rows, also those of other peers. Each ends the command when it isn't so.
 void command_needs_cloud(const StandInCloud& cloud);  // it is on

@@ -12,6 +12,7 @@
 enum class CLOUD_EVENT_E {
     REQUEST,  // name: the API
     REPORT,   // name: the DP
+    COMMAND,  // of a panel; name: the DP
     MESSAGE,  // name: the protocol number
 };
 

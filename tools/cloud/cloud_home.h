@@ -37,9 +37,19 @@ struct CLOUD_DEVICE_S {
     std::string schema_id;
     std::map<int, std::string> dps = {};  // last reported value
     int type = 0;                         // of a sub-device, as its gateway numbers them
-    bool online = true;                   // of a sub-device, as its gateway has told
-    std::string mcu_version = {};         // the same; empty: it has none, or has not told
+    bool online = true;                   // as its gateway has told; a gateway by its session
+    std::string mcu_version = {};         // as told; empty: it has none, or has not told
     std::set<std::string> groups = {};    // the same
+    int joined = 0;                       // a newer device has a higher number; 0: just now
+    bool hidden = false;                  // on wall panels
+    std::map<int, std::string> dp_names = {};
+};
+
+struct CLOUD_ROOM_S {
+    std::string name;
+    std::vector<std::string> devices = {};
+    std::vector<std::string> groups = {};
+    bool operator==(const CLOUD_ROOM_S&) const = default;
 };
 
 // What a device is to have.
@@ -84,6 +94,9 @@ struct CLOUD_HOME_S {
     std::string delay_times;     // of home security, as they were last sent; empty: never
     int64_t timers_changed = 0;  // posix seconds
     std::string timers = "[]";
+    std::map<int, CLOUD_ROOM_S> rooms;           // by id
+    int last_joined = 0;                         // this and the next: only while the cloud runs
+    std::map<std::string, int> ability_reports;  // how many, by the panel's id
     std::map<std::string, std::string> metas;
     std::map<std::string, CLOUD_RULE_S> rules;        // by id
     int64_t rules_modified = 0;                       // the newest time given to one

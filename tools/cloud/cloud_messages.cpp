@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <future>
+#include <sstream>
 
+#include "svc_rori_cloud/cloud_cipher.h"
 #include "svc_rori_cloud/cloud_envelope.h"
 #include "tools/cloud/cloud_answers.h"
 #include "tools/cloud/cloud_state.h"
@@ -29,10 +31,14 @@ void keep_values(CLOUD_STATE_S& st, const std::string& gw, const std::string& de
     st.to_save.notify_one();
 }
 
+std::string device_of(const std::string& gw, const cJSON* data) {
+    const std::string cid = json_string(data, "cid");
+    return cid.empty() ? gw : cid;
+}
+
 void on_report(CLOUD_STATE_S& st, const std::string& gw, const cJSON* data) {
     const cJSON* dps = cJSON_GetObjectItem(data, "dps");
-    std::string device = json_string(data, "cid");
-    if (device.empty()) device = gw;
+    const std::string device = device_of(gw, data);
     keep_values(st, gw, device, dps);
     std::string name;
     {
@@ -102,7 +108,14 @@ void on_device_message(CLOUD_STATE_S& st, const std::string& gw, const std::stri
 
 void on_panel_message(CLOUD_STATE_S& st, const std::string& gw, const std::string& payload) {
     const OPENED_S opened = open_message(st, gw, payload);
-    cloud_tell(st, "panel", "to " + opened.name + ' ' + std::to_string(opened.protocol));
+    const std::string line =
+        cloud_tell(st, "panel", "to " + opened.name + ' ' + std::to_string(opened.protocol));
+    const cJSON* data = cJSON_GetObjectItem(opened.message.get(), "data");
+    const cJSON* dps = cJSON_GetObjectItem(data, "dps");
+    if (!cJSON_IsObject(dps)) return;
+    const cJSON* dp = nullptr;
+    cJSON_ArrayForEach(dp, dps)
+        st.events.add({CLOUD_EVENT_E::COMMAND, device_of(gw, data), dp->string, json_text(dp), line});
 }
 
 struct ROAD_S {
@@ -111,7 +124,7 @@ struct ROAD_S {
     void (*look)(CLOUD_STATE_S& st, const std::string& gw, const std::string& payload);
 };
 constexpr ROAD_S ROADS[] = {
-    {"smart/device/out/", "smart/mb/in/", on_device_message},
+    {"smart/device/out/", CLOUD_FROM_DEVICE, on_device_message},
     {"smart/mb/out/", CLOUD_TO_DEVICE, on_panel_message},
 };
 
@@ -119,13 +132,32 @@ constexpr ROAD_S ROADS[] = {
 void take_road(CLOUD_STATE_S& st, MqttClient& client, const ROAD_S& road,
                const MQTT_MESSAGE_S& message) {
     const std::string gw = message.topic.substr(road.from.size());
+    // First: a panel that hears the copy must not fetch older values after it.
+    road.look(st, gw, message.payload);
     // A lost copy for a panel is no harm: it asks again.
     (void)client.publish(std::string(road.to) + gw, message.payload, 1, PUBLISH_MS);
-    road.look(st, gw, message.payload);
 }
 
 void on_log(CLOUD_STATE_S& st, const MQTT_MESSAGE_S& message) {
     cloud_tell(st, "log", message.topic + ' ' + std::to_string(message.payload.size()) + " bytes");
+}
+
+// Under the lock.
+void set_online(CLOUD_STATE_S& st, std::string_view id, bool online) {
+    const auto found = st.home.devices.find(id);
+    if (found == st.home.devices.end() || found->second.gw != id) return;
+    found->second.online = online;
+    st.untold = true;
+    st.to_tell.notify_one();
+}
+
+// The broker tells "TIME: Client ID ..." when a session ends, but not when a new one takes over.
+void on_broker_notice(CLOUD_STATE_S& st, const MQTT_MESSAGE_S& message) {
+    std::istringstream words(message.payload);
+    std::string time, first, id;
+    if (!(words >> time >> first >> id) || first != "Client") return;
+    const std::lock_guard lock(st.mtx);
+    set_online(st, id, false);
 }
 
 // The broker tells "TIME: CLIENT QOS TOPIC" for each subscription.
@@ -135,6 +167,8 @@ void on_subscription(CLOUD_STATE_S& st, const MQTT_MESSAGE_S& message) {
         const std::lock_guard lock(st.mtx);
         st.listens[topic]++;
         st.last_listen[topic] = ++st.listen_count;
+        if (topic.starts_with(CLOUD_TO_DEVICE))
+            set_online(st, topic.substr(topic.rfind('/') + 1), true);
     }
     st.changed.notify_all();
 }
@@ -174,6 +208,8 @@ void cloud_mqtt_start(CLOUD_STATE_S& st) {
             [&st, &client, &road](const auto& message) { take_road(st, client, road, message); });
     st.mqtt->subscribe("$SYS/broker/log/M/subscribe", 0,
                        [&st](const auto& message) { on_subscription(st, message); });
+    st.mqtt->subscribe("$SYS/broker/log/N", 0,
+                       [&st](const auto& message) { on_broker_notice(st, message); });
     st.mqtt->subscribe("log/#", 0, [&st](const auto& message) { on_log(st, message); });
     st.mqtt->start();
 }
@@ -209,4 +245,11 @@ uint32_t cloud_next_serial(CLOUD_STATE_S& st) {
     const std::lock_guard lock(st.mtx);
     st.home.serial = std::max(st.home.serial + 1, static_cast<uint32_t>(time(nullptr)));
     return st.home.serial;
+}
+
+std::string cloud_envelope(CLOUD_STATE_S& st, const std::string& key, int protocol, std::string_view data,
+                 std::string_view members) {
+    const std::string head = protocol_head({"2.3", cloud_next_serial(st), st.source});
+    const std::string text = protocol_text(uint32_t(protocol), cloud_time(st), data, members);
+    return head + cloud_seal(key, head, text);
 }

@@ -96,6 +96,48 @@ constexpr DP_S DPS[] = {
     {"homechild0000001", 1, "switch", "rw", BOOL},
 };
 
+// What each is to a wall panel.
+struct SCREEN_S {
+    std::string_view pid;
+    const char* category;
+    const char* codes;
+    const char* switches = nullptr;
+    const char* strategies = "";
+};
+constexpr SCREEN_S SCREENS[] = {
+    {"homelight0000001", "dj", R"("1":"switch_led")", "1"},
+    {"homelamp00000001", "dj", R"("1":"switch_led","2":"bright_value")", "1"},
+    {"homeswitch000001", "kg", R"("1":"switch_1","2":"switch_2")", "1,2"},
+    {"homeplug00000001", "cz",
+     R"("1":"switch_1","9":"countdown_1","17":"add_ele","18":"cur_current","19":"cur_power",)"
+     R"("20":"cur_voltage")",
+     "1"},
+    {"homedoor00000001", "mcs",
+     R"("1":"doorcontact_state","2":"battery_percentage","4":"temper_alarm")"},
+    {"hometemp00000001", "wsdcg",
+     R"("1":"va_temperature","2":"va_humidity","4":"battery_percentage")"},
+    {"oe0cpnjg", "dj",
+     R"("1":"switch_led","2":"work_mode","3":"bright_value_v2","4":"temp_value_v2",)"
+     R"("5":"colour_data_v2")",
+     "1", R"("5":"dj_v2_color_alg")"},
+    {"homebulb00000001", "dj",
+     R"("1":"switch_led","2":"work_mode","3":"bright_value_v2","4":"temp_value_v2",)"
+     R"("5":"colour_data_v2","6":"scene_data_v2")",
+     "1", R"("5":"dj_v2_color_alg","6":"dj_v2_scene_alg")"},
+    {"homedps000000001", "kg",
+     R"("1":"switch_1","2":"value","3":"text","4":"speed","5":"flags","6":"bytes")", "1"},
+    {"homeblind0000001", "cl",
+     R"("1":"control","2":"percent_control","4":"control_2","5":"percent_control_2")"},
+    {"homemist00000001", "jsq", R"("1":"switch","2":"level","3":"mode","4":"humidity_current")", "1"},
+    {"homeheat00000001", "wk", R"("1":"switch","2":"temp_set","4":"mode","57":"level")", "1"},
+    {"homelock00000001", "ms", R"("1":"key_uses","21":"open")"},
+    {"homeauth00000001", "ms", R"("1":"key_uses","21":"open")"},
+    {"homefinger000001", "ms", R"("1":"key_uses")"},
+    {"homemcu000000001", "kg", R"("1":"switch_1","2":"value","6":"bytes")", "1"},
+    {"homebridge000001", "other", R"("1":"ready")"},
+    {"homechild0000001", "kg", R"("1":"switch_1")", "1"},
+};
+
 std::string entry(const DP_S& dp) {
     const std::string type =
         dp.property ? std::string(R"("obj","property":)") + dp.property : R"("raw")";
@@ -110,4 +152,15 @@ std::string cloud_product_schema(std::string_view pid) {
     for (const DP_S& dp : DPS)
         if (dp.pid == pid) schema += (schema.empty() ? '[' : ',') + entry(dp);
     return schema.empty() ? schema : schema + ']';
+}
+
+std::string cloud_product_screen(std::string_view pid) {
+    for (const SCREEN_S& row : SCREENS) {
+        if (row.pid != pid) continue;
+        const std::string switches =
+            row.switches ? std::string(R"(,"switchDp":[)") + row.switches + ']' : "";
+        return std::string(R"({"category":")") + row.category + R"(","codes":{)" + row.codes +
+               R"(},"strategies":{)" + row.strategies + '}' + switches + '}';
+    }
+    return "";
 }

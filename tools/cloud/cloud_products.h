@@ -6,3 +6,4 @@
 #include <string_view>
 
 std::string cloud_product_schema(std::string_view pid);  // a JSON array; empty: none of them
+std::string cloud_product_screen(std::string_view pid);  // as "PID.screen.json"; the same

@@ -8,6 +8,7 @@
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "tools/cloud/cloud_answers.h"
 #include "tools/cloud/cloud_certificate.h"
+#include "tools/cloud/cloud_screens.h"
 #include "tools/cloud/cloud_time.h"
 #include "tools/cloud/mister_file.h"
 
@@ -97,7 +98,10 @@ int cloud_save(CLOUD_STATE_S& st) {
     std::string text;
     {
         const std::lock_guard lock(st.mtx);
+        cloud_screens_tidy(st.home);
         text = cloud_home_text(st.home);
+        st.untold = true;
+        st.to_tell.notify_one();
         st.unsaved = false;
     }
     const int ret = replace_file(st.dir + "/cloud.json", bytes_of(text));

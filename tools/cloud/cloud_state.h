@@ -21,6 +21,7 @@ class SSLServer;
 }
 
 constexpr const char* CLOUD_TO_DEVICE = "smart/device/in/";  // and its id
+constexpr const char* CLOUD_FROM_DEVICE = "smart/mb/in/";  // the same; for panels
 
 struct CLOUD_FAULTS_S {
     int fails = 0;  // so many requests still fail, with:
@@ -55,6 +56,7 @@ struct CLOUD_STATE_S {
     std::unique_ptr<httplib::SSLServer> http;
     std::thread http_thread;
     std::jthread saver;
+    std::jthread herald;  // of cloud_notices.cpp
 
     std::mutex files;  // guards the state file and the logins on disk; taken before mtx
     std::mutex mtx;    // guards everything below
@@ -66,6 +68,8 @@ struct CLOUD_STATE_S {
     uint64_t listen_count = 0;
     bool unsaved = false;  // the home has values that the state file lacks
     std::condition_variable_any to_save;
+    bool untold = false;  // the home may have changed in a way that panels must hear of
+    std::condition_variable_any to_tell;
 };
 
 // cloud_state.cpp
@@ -88,3 +92,9 @@ void cloud_mqtt_start(CLOUD_STATE_S& st);
 bool cloud_mqtt_wait_up(CLOUD_STATE_S& st, int timeout_ms);
 int cloud_publish(CLOUD_STATE_S& st, const std::string& topic, const std::string& payload);
 uint32_t cloud_next_serial(CLOUD_STATE_S& st);
+// A sealed message, with the cloud's own time of day: a gateway refuses what is old.
+std::string cloud_envelope(CLOUD_STATE_S& st, const std::string& key, int protocol,
+                           std::string_view data, std::string_view members = {});
+
+// cloud_notices.cpp
+void cloud_notices_start(CLOUD_STATE_S& st);  // while `mqtt` is there

@@ -11,7 +11,6 @@
 #include "runtime/uni_codec.h"
 #include "storage/store_file.h"
 #include "svc_rori_cloud/cloud_cipher.h"
-#include "svc_rori_cloud/cloud_envelope.h"
 #include "tools/cloud/cloud_answers.h"
 #include "tools/cloud/cloud_certificate.h"
 #include "tools/cloud/cloud_schema.h"
@@ -46,14 +45,6 @@ std::string local_key_of(CLOUD_STATE_S& st, const std::string& gw) {
     const std::lock_guard lock(st.mtx);
     const CLOUD_GATEWAY_S* found = cloud_find_gateway(st.home, gw);
     return found && found->bound ? found->local_key : "";
-}
-
-// With the cloud's own time of day: a gateway refuses what is old.
-std::string seal(CLOUD_STATE_S& st, const std::string& key, int protocol, std::string_view data,
-                 std::string_view members = {}) {
-    const std::string head = protocol_head({"2.3", cloud_next_serial(st), st.source});
-    const std::string text = protocol_text(uint32_t(protocol), cloud_time(st), data, members);
-    return head + cloud_seal(key, head, text);
 }
 
 struct TARGET_S {
@@ -140,6 +131,7 @@ int StandInCloud::start(const std::string& dir, const CLOUD_OPTIONS_S& options) 
         return -1;
     }
     cloud_mqtt_start(st);
+    cloud_notices_start(st);
     st.saver = std::jthread([&st](const std::stop_token& stop) { cloud_keep_saving(st, stop); });
     // Only now may gateways log in: what they sent earlier would reach nobody.
     if (!cloud_mqtt_wait_up(st, START_WAIT_MS) || cloud_update_logins(st) != 0) return -1;
@@ -150,6 +142,7 @@ void StandInCloud::stop() {
     CLOUD_STATE_S& st = *st_;
     const bool running = is_on();
     cloud_http_stop(st);
+    st.herald = {};
     st.mqtt.reset();
     st.broker.stop();
     st.api_hold.release();
@@ -247,7 +240,7 @@ int StandInCloud::bind(std::string_view device, int timeout_ms) {
             const std::lock_guard lock(st.mtx);
             listens = st.listens[topic];
         }
-        const std::string payload = seal(st, cloud_key(gw.auth_key, "direct"), DIRECT_TOKEN, data);
+        const std::string payload = cloud_envelope(st, cloud_key(gw.auth_key, "direct"), DIRECT_TOKEN, data);
         if (const int ret = cloud_publish(st, topic, payload)) return ret;
 
         // Who begins to listen only now has missed it.
@@ -413,7 +406,7 @@ int StandInCloud::send(std::string_view device, int protocol, std::string_view d
     const JSON_PTR more(cJSON_ParseWithLength(members.data(), members.size()));
     if (key.empty() || !json || (!members.empty() && !cJSON_IsObject(more.get()))) return -2;
 
-    const std::string payload = seal(st, key, protocol, data, members);
+    const std::string payload = cloud_envelope(st, key, protocol, data, members);
     std::string shown = to.name + ' ';
     const cJSON* dps = cJSON_GetObjectItem(json.get(), "dps");
     if (protocol == DP_COMMAND && dps)

@@ -25,6 +25,7 @@
 //
 // In its directory lie, for who wants to change its answers:
 //   products/PRODUCT.json   schema of a product
+//   products/PRODUCT.screen.json   what it is to a wall panel, see answers/screen_products.cpp
 //   trans/PRODUCT.json      its translation file
 //   answers/API.json        result of an API that it does not know itself
 //   ca/HOST-PORT.pem        certificate that it hands out for another host
@@ -146,6 +147,16 @@ public:
     // Adds or replaces the translation file of the product that it names. Gateways find
     // it at their next check. -2: it names no product or no version.
     int trans(const std::string& text);
+
+    // What wall panels show; they are told of each change. -2: no such device or room.
+    std::string screen_id(std::string_view device) const;  // as they know it; empty: unknown
+    // Members are devices, and numbers of groups. Without any the room is deleted.
+    int room(const std::string& name, const std::vector<std::string>& members);
+    int name_dp(std::string_view device, int dp, std::string_view name);
+    int hide(std::string_view device, bool hidden = true);
+    int screen(std::string_view pid, std::string_view text);  // replaces "PID.screen.json"
+    // The value that a panel has sent through the broker.
+    JSON_PTR wait_command(std::string_view device, int dp, int timeout_ms = CLOUD_WAIT_MS);
 
     // These wait in the lists that the lock's gateway asks for. -2: no such device.
     int add_password(std::string_view lock, int dp, std::span<const uint8_t> value);

@@ -1,8 +1,8 @@
 // The devices behind a gateway: joining, leaving, the list, who is online.
 #include <algorithm>
 
-#include "svc_rori_cloud/cloud_cipher.h"
 #include "tools/cloud/cloud_answers.h"
+#include "tools/cloud/cloud_screens.h"
 
 namespace {
 
@@ -28,10 +28,9 @@ std::string free_name(const CLOUD_HOME_S& home, const std::string& pid) {
 }
 
 // What the bind and the details both tell.
-JSON_PTR describe(const std::string& id, const CLOUD_DEVICE_S& device) {
+JSON_PTR describe(const CLOUD_HOME_S& home, const std::string& id, const CLOUD_DEVICE_S& device) {
     JSON_PTR json(cJSON_CreateObject());
-    const std::string virtual_id = "vd" + cloud_hex(cloud_sha256(id)).substr(0, 18);
-    cJSON_AddStringToObject(json.get(), "devId", virtual_id.c_str());
+    cJSON_AddStringToObject(json.get(), "devId", cloud_screen_id(home, id).c_str());
     cJSON_AddStringToObject(json.get(), "schemaId", device.schema_id.c_str());
     return json;
 }
@@ -49,7 +48,7 @@ CLOUD_ANSWER_S on_bind(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CALL
     device.gw = gw.dev_id;
     device.type = json_int(call.body, "type");
     device.online = true;
-    const JSON_PTR json = describe(id, device);
+    const JSON_PTR json = describe(home, id, device);
     cJSON_AddStringToObject(json.get(), "schema", cloud_schema(call.dir, pid).c_str());
     return cloud_result(json);
 }
@@ -81,7 +80,7 @@ CLOUD_ANSWER_S on_details(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_C
          json_strings(json_parse_whole(json_string(call.body, "nodes")).get())) {
         const CLOUD_DEVICE_S* device = find(home, gw, id);
         if (!device) continue;
-        JSON_PTR entry = describe(id, *device);
+        JSON_PTR entry = describe(home, id, *device);
         cJSON_AddStringToObject(entry.get(), "nodeId", id.c_str());
         cJSON_AddStringToObject(entry.get(), "cid", id.c_str());
         cJSON_AddStringToObject(entry.get(), "pid", device->pid.c_str());

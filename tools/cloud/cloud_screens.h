@@ -1,0 +1,27 @@
+// Private to the stand-in cloud: the home as wall panels see it.
+//
+// Their answers are in answers/screens.cpp and answers/screen_products.cpp. Whoever changes the
+// home only saves it: cloud_notices.cpp finds what is new, and tells the panels.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "tools/cloud/cloud_home.h"
+
+struct CLOUD_SHOWN_S {
+    std::string id;    // as panels know it
+    std::string node;  // its key in the home's `devices`
+    const CLOUD_DEVICE_S* device;
+    const CLOUD_GATEWAY_S* gw;  // that carries its traffic; may be the device itself
+
+    bool is_sub() const { return node != device->gw; }
+};
+
+// The bound devices of the home of that name, the oldest first. They point into `home`.
+std::vector<CLOUD_SHOWN_S> cloud_shown(const CLOUD_HOME_S& home, const std::string& name);
+// The "devId" of a device, by its key in `devices`: that of a sub-device is not its node id.
+std::string cloud_screen_id(const CLOUD_HOME_S& home, const std::string& node);
+
+// Before a save: gives new devices their place in time, and takes lost ones out of their rooms.
+void cloud_screens_tidy(CLOUD_HOME_S& home);
