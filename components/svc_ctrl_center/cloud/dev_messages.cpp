@@ -5,6 +5,7 @@
 #include "panel_services/broadcast_proxy.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
+#include "svc_ctrl_center/cloud/fetch.h"
 #include "svc_ctrl_center/cloud/mesh.h"
 #include "svc_ctrl_center/cloud/topics.h"
 #include "svc_ctrl_center/ctrl_events.h"
@@ -29,6 +30,7 @@ bool speaks_for(const DEV_MESSAGE_S& message, const std::string& dev_id) {
     if (message.is_mesh || dev_id == message.id) return true;
     const RORI_DEV_PTR dev = rori_ctrl_get_dev_unlock(dev_id);
     if (dev && dev->communicate == message.id) return true;
+    if (!dev) ctrl_fetch_missed(dev_id);
     PR_WARN("id :%s do not support recv dev:%s", message.id.c_str(), uni_printable(dev_id).c_str());
     return false;
 }

@@ -1,6 +1,8 @@
 #include "svc_ctrl_center/cloud/fetch.h"
 
+#include <mutex>
 #include <set>
+#include <utility>
 
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
@@ -103,6 +105,31 @@ int get_dev_list() {
     return OPRT_OK;
 }
 
+// --- devices whose messages came before their records
+
+constexpr size_t MISSED_MAX = 256;
+
+struct MISSED_S {
+    std::mutex mtx;
+    std::set<std::pair<std::string, std::string>> devs;  // a job is posted while there are any
+};
+
+// Never destroyed: threads may still use it while the process exits.
+MISSED_S& missed() {
+    static auto* st = new MISSED_S;
+    return *st;
+}
+
+void fetch_missed() {
+    MISSED_S& st = missed();
+    std::unique_lock lock(st.mtx);
+    const auto devs = std::exchange(st.devs, {});
+    lock.unlock();
+    for (const auto& [id, node_id] : devs)
+        if (const RORI_DEV_PTR dev = rori_ctrl_get_dev_unlock(id, node_id))
+            LOG_CALL(rori_ctrl_http_get_dev(dev->dev_if.id));
+}
+
 }  // namespace
 
 int rori_ctrl_http_get_dev_and_group() {
@@ -162,6 +189,9 @@ int rori_ctrl_http_get_dev(std::string_view id, bool* is_updated) {
         return ret;
     ctrl_topics_follow();
     LOG_CALL(rori_ctrl_recv_dev_mul_online(std::move(cmd)));
+    if (const TY_CTRL_DEV_NAME_EVENT_S name = {parsed.id, parsed.name};
+        parsed.is_updated && parsed.is_renamed)
+        rori_ctrl_publish(TY_EVENT_DEV_NAME_UPDATE, &name);
     rori_ctrl_publish(TY_EVENT_CC_DP_SYNC, &parsed.id);
     if (is_updated) *is_updated = parsed.is_updated;
     return OPRT_OK;
@@ -187,4 +217,14 @@ int rori_ctrl_del_dev(std::string_view id) {
     if (ret == OPRT_OK || ret == OPRT_NOT_FOUND) return OPRT_OK;  // most devices have none
     PR_ERR("call rori_ir_center_del_code_lib((CHAR_T*)id) return %d", ret);
     return ret;
+}
+
+void ctrl_fetch_missed(std::string_view id, std::string_view node_id) {
+    if (id.size() > DEV_ID_LEN || node_id.size() > TY_CTRL_NODE_ID_LEN) return;
+    MISSED_S& st = missed();
+    std::unique_lock lock(st.mtx);
+    const bool is_first = st.devs.empty();
+    if (st.devs.size() < MISSED_MAX) st.devs.emplace(id, node_id);
+    lock.unlock();
+    if (is_first) LOG_CALL(ctrl_job_post(fetch_missed));
 }

@@ -1,6 +1,6 @@
 // Fetches the devices of the home into the mirror, with the products that they need.
 //
-// All calls but the last wait for the cloud: make them in a job (lanes.h). They give the
+// All calls but the last two wait for the cloud: make them in a job (lanes.h). They give the
 // code of the request, or -9 for an answer of another form, which changes nothing.
 #pragma once
 
@@ -23,3 +23,8 @@ inline int rori_ctrl_restore_dev(std::string_view id, std::string_view pid) {
 
 // With its topic and its IR codes. -6: there is no such device; after any other code it is gone.
 int rori_ctrl_del_dev(std::string_view id);
+
+// A message had to be dropped, for a device that the mirror lacks: by its id, or by its
+// gateway's id and its node id. A fetch that is under way may bring it with an older state, so
+// it is then fetched once more. From any thread.
+void ctrl_fetch_missed(std::string_view id, std::string_view node_id = {});

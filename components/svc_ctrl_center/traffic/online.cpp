@@ -167,6 +167,8 @@ void TY_CTRL_MUL_ONLINE_CMD_S::add_node(std::string_view gw_id, std::string_view
     std::string id;
     if (rori_ctrl_get_dev_id_by_node_id(gw_id, node_id, id) == OPRT_OK)
         devs.push_back({id, online});
+    else if (type == CTRL_CHANNEL_CLOUD)
+        ctrl_fetch_missed(gw_id, node_id);
 }
 
 void __dev_online_process(const TY_CTRL_ONLINE_CMD_S& cmd) {

@@ -6,6 +6,7 @@
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "smart_frame/dp_value.h"
+#include "svc_ctrl_center/cloud/fetch.h"
 #include "svc_ctrl_center/ctrl_events.h"
 #include "svc_ctrl_center/lanes.h"
 #include "svc_ctrl_center/members.h"
@@ -189,7 +190,9 @@ void __frame_recv_cmd_cb(const TY_FRAME_RECV_CMD_S& cmd) {
     // Before the events: it must not confirm a command that a subscriber sends in answer.
     rori_ctrl_resend_del(cmd.id, cmd.cmd_js.get());
     std::string dev_id;
-    if (_rori_ctrl_get_recv_cmd_dev_id(cmd.id, cmd.cmd_js.get(), dev_id)) return;
+    const int ret = _rori_ctrl_get_recv_cmd_dev_id(cmd.id, cmd.cmd_js.get(), dev_id);
+    if (ret == OPRT_COM_ERROR) ctrl_fetch_missed(cmd.id, ctrl_cid(cmd.cmd_js.get(), cmd.id));
+    if (ret != OPRT_OK) return;
     __dev_online_process({cmd.type, dev_id, CTRL_ONLINE, CTRL_ONLINE_REPORT});
     LOG_CALL(__frame_handle_recv_dp(cmd, dev_id));
 }
