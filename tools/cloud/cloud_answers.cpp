@@ -11,21 +11,21 @@ const char* const CLOUD_DEFAULT_SCHEMA =
 
 std::span<const CLOUD_FAMILY_S* const> cloud_families() {
     static constexpr const CLOUD_FAMILY_S* FAMILIES[] = {
-        &CLOUD_ACTIVATION,   //
-        &CLOUD_CLUSTER,      //
-        &CLOUD_DATA_POINTS,  //
-        &CLOUD_GROUPS,       //
-        &CLOUD_LOCKS,        //
-        &CLOUD_RULES,        //
-        &CLOUD_SCHEDULES,    //
-        &CLOUD_SCREENS,  //
+        &CLOUD_ACTIVATION,       //
+        &CLOUD_CLUSTER,          //
+        &CLOUD_DATA_POINTS,      //
+        &CLOUD_GROUPS,           //
+        &CLOUD_LOCKS,            //
+        &CLOUD_RULES,            //
+        &CLOUD_SCHEDULES,        //
+        &CLOUD_SCREENS,          //
         &CLOUD_SCREEN_PRODUCTS,  //
-        &CLOUD_SECURITY,     //
-        &CLOUD_SETTINGS,     //
-        &CLOUD_SUB_DEVICES,  //
-        &CLOUD_TRANSLATION,  //
-        &CLOUD_UPLOADS,      //
-        &CLOUD_ZIGBEE,       //
+        &CLOUD_SECURITY,         //
+        &CLOUD_SETTINGS,         //
+        &CLOUD_SUB_DEVICES,      //
+        &CLOUD_TRANSLATION,      //
+        &CLOUD_UPLOADS,          //
+        &CLOUD_ZIGBEE,           //
     };
     return FAMILIES;
 }

@@ -13,6 +13,8 @@
 
 #include "runtime/json_ptr.h"
 
+constexpr char CLOUD_CAD_VERSION[] = "1.0.5";
+
 struct CLOUD_GATEWAY_S {
     std::string uuid;
     std::string auth_key;
@@ -25,6 +27,8 @@ struct CLOUD_GATEWAY_S {
     std::string dev_id;
     std::string sec_key;
     std::string local_key;
+    std::string cad_version = CLOUD_CAD_VERSION;  // empty: an older device
+    bool wifi = false;   // a Wi-Fi device, which has a local key too and never calls
     bool panel = false;  // a wall panel, which the cloud treats as a gateway
     bool bound = false;
     bool reset_factory = false;  // its activation says that its old home was reset

@@ -115,7 +115,8 @@ void on_panel_message(CLOUD_STATE_S& st, const std::string& gw, const std::strin
     if (!cJSON_IsObject(dps)) return;
     const cJSON* dp = nullptr;
     cJSON_ArrayForEach(dp, dps)
-        st.events.add({CLOUD_EVENT_E::COMMAND, device_of(gw, data), dp->string, json_text(dp), line});
+        st.events.add(
+            {CLOUD_EVENT_E::COMMAND, device_of(gw, data), dp->string, json_text(dp), line});
 }
 
 struct ROAD_S {
@@ -247,8 +248,8 @@ uint32_t cloud_next_serial(CLOUD_STATE_S& st) {
     return st.home.serial;
 }
 
-std::string cloud_envelope(CLOUD_STATE_S& st, const std::string& key, int protocol, std::string_view data,
-                 std::string_view members) {
+std::string cloud_envelope(CLOUD_STATE_S& st, const std::string& key, int protocol,
+                           std::string_view data, std::string_view members) {
     const std::string head = protocol_head({"2.3", cloud_next_serial(st), st.source});
     const std::string text = protocol_text(uint32_t(protocol), cloud_time(st), data, members);
     return head + cloud_seal(key, head, text);

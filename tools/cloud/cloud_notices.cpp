@@ -36,7 +36,8 @@ public:
         if (name_.empty()) tell_rooms();
         for (const auto& [id, count] : now_.ability_reports)
             if (!before_.ability_reports.contains(id) || before_.ability_reports.at(id) != count)
-                to_panels(SCREEN_NOTICE, "all", R"({"type":"screen","id":)" + json_quoted(id) + '}', id);
+                to_panels(SCREEN_NOTICE, "all", R"({"type":"screen","id":)" + json_quoted(id) + '}',
+                          id);
     }
 
 private:
@@ -68,7 +69,8 @@ private:
             return device_change("ADD", shown);
         if (was.hidden != is.hidden) device_change(is.hidden ? "HIDE" : "RESTORE", shown);
         if (was.online != is.online && !shown.is_sub())
-            on_its_topic(ONLINE_CHANGE, shown, is.online ? R"("online":true)" : R"("online":false)");
+            on_its_topic(ONLINE_CHANGE, shown,
+                         is.online ? R"("online":true)" : R"("online":false)");
         if (was.name != is.name)
             on_its_topic(NAME_CHANGE, shown, R"("customName":)" + json_quoted(is.name));
         for (const auto& [dp, name] : is.dp_names)
@@ -92,8 +94,9 @@ private:
 
     void tell_rooms() {
         const auto tell = [&](const char* source, int id) {
-            to_panels(ROOM_CHANGE, "room",
-                      R"({"source":)" + json_quoted(source) + R"(,"id":")" + std::to_string(id) + "\"}");
+            to_panels(
+                ROOM_CHANGE, "room",
+                R"({"source":)" + json_quoted(source) + R"(,"id":")" + std::to_string(id) + "\"}");
         };
         for (const auto& [id, room] : before_.rooms)
             if (!now_.rooms.contains(id)) tell("DEL", id);

@@ -42,8 +42,8 @@ int StandInCloud::room(const std::string& name, const std::vector<std::string>& 
         else if (!home.devices.contains(room.devices.emplace_back(cloud_find_device(home, member))))
             return -2;
     }
-    const auto known =
-        std::ranges::find_if(home.rooms, [&](const auto& entry) { return entry.second.name == name; });
+    const auto known = std::ranges::find_if(
+        home.rooms, [&](const auto& entry) { return entry.second.name == name; });
     if (known == home.rooms.end() && members.empty()) return -2;
     if (members.empty())
         home.rooms.erase(known);
@@ -65,7 +65,8 @@ int StandInCloud::hide(std::string_view device, bool hidden) {
 
 int StandInCloud::screen(std::string_view pid, std::string_view text) {
     if (!cloud_is_name(pid) || !cJSON_IsObject(json_parse_whole(text).get())) return -2;
-    return replace_file(st_->dir + "/products/" + std::string(pid) + ".screen.json", bytes_of(text));
+    return replace_file(st_->dir + "/products/" + std::string(pid) + ".screen.json",
+                        bytes_of(text));
 }
 
 JSON_PTR StandInCloud::wait_command(std::string_view device, int dp, int timeout_ms) {

@@ -21,7 +21,7 @@ class SSLServer;
 }
 
 constexpr const char* CLOUD_TO_DEVICE = "smart/device/in/";  // and its id
-constexpr const char* CLOUD_FROM_DEVICE = "smart/mb/in/";  // the same; for panels
+constexpr const char* CLOUD_FROM_DEVICE = "smart/mb/in/";    // the same; for panels
 
 struct CLOUD_FAULTS_S {
     int fails = 0;  // so many requests still fail, with:

@@ -240,7 +240,8 @@ int StandInCloud::bind(std::string_view device, int timeout_ms) {
             const std::lock_guard lock(st.mtx);
             listens = st.listens[topic];
         }
-        const std::string payload = cloud_envelope(st, cloud_key(gw.auth_key, "direct"), DIRECT_TOKEN, data);
+        const std::string payload =
+            cloud_envelope(st, cloud_key(gw.auth_key, "direct"), DIRECT_TOKEN, data);
         if (const int ret = cloud_publish(st, topic, payload)) return ret;
 
         // Who begins to listen only now has missed it.

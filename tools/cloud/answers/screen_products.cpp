@@ -62,7 +62,8 @@ cJSON* list_item(const LIST_S& list, const cJSON* dp, const cJSON* screen) {
     cJSON_AddStringToObject(item, "standardType", strategy.empty() ? type_of(property) : "Json");
     cJSON_AddStringToObject(item, list.dp_code, code.c_str());
     cJSON_AddStringToObject(item, list.dp_type, type_of(property));
-    cJSON_AddStringToObject(item, "valueRange", strategy.empty() ? range_of(property).c_str() : "{}");
+    cJSON_AddStringToObject(item, "valueRange",
+                            strategy.empty() ? range_of(property).c_str() : "{}");
     cJSON_AddStringToObject(item, "strategyCode", strategy.c_str());
     cJSON_AddStringToObject(item, "strategyValue", "");
     json_add(cJSON_AddObjectToObject(item, "relationDpIdMaps"), code.c_str(), id);

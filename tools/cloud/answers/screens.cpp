@@ -32,17 +32,20 @@ JSON_PTR describe(const CLOUD_HOME_S& home, const CLOUD_SHOWN_S& shown) {
 
     cJSON* communication = cJSON_AddObjectToObject(json.get(), "communication");
     add_text(communication, "communicationNode", device.gw);
-    json_add(communication, "communicationModes", shown.is_sub() ? "[]" : R"([{"type":1,"pv":"2.3"}])");
+    json_add(communication, "communicationModes",
+             shown.is_sub() ? "[]" : R"([{"type":1,"pv":"2.3"}])");
 
     cJSON* info = cJSON_AddObjectToObject(json.get(), "dataPointInfo");
     cJSON* dps = cJSON_AddObjectToObject(info, "dps");
     for (const auto& [dp, value] : device.dps) json_add(dps, std::to_string(dp).c_str(), value);
     cJSON* names = cJSON_AddObjectToObject(info, "dpName");
-    for (const auto& [dp, name] : device.dp_names) add_text(names, std::to_string(dp).c_str(), name);
+    for (const auto& [dp, name] : device.dp_names)
+        add_text(names, std::to_string(dp).c_str(), name);
     return json;
 }
 
-JSON_PTR describe_all(const CLOUD_HOME_S& home, const CLOUD_GATEWAY_S& asker, const auto& is_wanted) {
+JSON_PTR describe_all(const CLOUD_HOME_S& home, const CLOUD_GATEWAY_S& asker,
+                      const auto& is_wanted) {
     JSON_PTR list(cJSON_CreateArray());
     for (const CLOUD_SHOWN_S& shown : cloud_shown(home, asker.home))
         if (is_wanted(shown)) cJSON_AddItemToArray(list.get(), describe(home, shown).release());
@@ -53,7 +56,8 @@ CLOUD_ANSWER_S on_devices(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& asker, const CLOU
     return cloud_result(describe_all(home, asker, [](const CLOUD_SHOWN_S&) { return true; }));
 }
 
-CLOUD_ANSWER_S on_sub_devices(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& asker, const CLOUD_CALL_S& call) {
+CLOUD_ANSWER_S on_sub_devices(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& asker,
+                              const CLOUD_CALL_S& call) {
     const std::string gw = json_string(call.body, "gwId");
     return cloud_result(describe_all(home, asker, [&](const CLOUD_SHOWN_S& shown) {
         return shown.is_sub() && shown.device->gw == gw;

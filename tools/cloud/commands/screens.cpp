@@ -12,7 +12,8 @@ void do_room(StandInCloud& cloud, const WORDS& args, std::ostream&) {
 }
 
 void do_name(StandInCloud& cloud, const WORDS& args, std::ostream&) {
-    if (cloud.rename(command_device(cloud.home(), args[0]), args[1]) != 0) command_fail("not stored");
+    if (cloud.rename(command_device(cloud.home(), args[0]), args[1]) != 0)
+        command_fail("not stored");
 }
 
 template <bool HIDDEN>
@@ -30,7 +31,8 @@ TOPIC_S cloud_screen_commands(StandInCloud& cloud) {
              "room Study a001 10010", command_on(cloud, do_room)},
             {"name", "DEVICE TEXT", "give a device a name", "name a001 Desk",
              command_on(cloud, do_name)},
-            {"hide", "DEVICE", "take it off the screens", "hide a001", command_on(cloud, do_hide<true>)},
+            {"hide", "DEVICE", "take it off the screens", "hide a001",
+             command_on(cloud, do_hide<true>)},
             {"show", "DEVICE", "bring it back", "show a001", command_on(cloud, do_hide<false>)},
         },
     };
