@@ -147,10 +147,14 @@ int send_typed(const DEVICE& dev, const ENTRY& entry, TY_CTRL_PROP_TP type,
                const RORI_HOME_CTRL_VALUE& value) {
     const RORI_HOME_CTRL_DP_S shown = __dp_convertion_from_std_dp(dev.category, entry);
     if (type == shown.dp_type) return __send_dp_value(dev, entry, value);
-    if (type == RORI_HOME_CTRL_PROP_INT_SCALE && shown.dp_type == PROP_VALUE)
+    if (type != RORI_HOME_CTRL_PROP_INT_SCALE)
+        PR_ERR("dp_type is NOT MATCHED: dev_id %s, dp_code %s, except %d, actual %d.",
+               dev.dev_id.c_str(), shown.dp_code.c_str(), shown.dp_type, type);
+    else if (shown.dp_type != PROP_VALUE)
+        PR_ERR("can't call __trans_scale_integer for dp_code %s: type NOT MATCHED: except %d, actual %d.",
+               shown.dp_code.c_str(), PROP_VALUE, shown.dp_type);
+    else
         return __send_dp_value(dev, entry, __trans_scale_integer(value, shown.prop.range.scale));
-    PR_ERR("dp_type is NOT MATCHED: dev_id %s, dp_code %s, except %d, actual %d.",
-           dev.dev_id.c_str(), shown.dp_code.c_str(), shown.dp_type, type);
     return OPRT_INVALID_PARM;
 }
 

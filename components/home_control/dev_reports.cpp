@@ -90,57 +90,93 @@ void tell_values(const Turn& turn, const NEWS_S& news) {
 // --- reports
 
 bool is_for(const ENTRY& entry, const TY_CTRL_STD_DP_S& dp) {
-    return entry.std_code == dp.std_code && entry.prop_tp == dp.std_type;
+    return entry.std_code == dp.std_code;
 }
 
 bool is_for(const CUSTOM& known, const TY_CTRL_CUSTOM_DP_S& dp) {
-    return known.dp_id == dp.dp_id && known.prop_tp == dp.type;
+    return known.dp_id == dp.dp_id;
 }
 
-// Into every DP that it is for. False: there is none.
+TY_CTRL_PROP_TP type_of(const TY_CTRL_STD_DP_S& dp) {
+    return dp.std_type;
+}
+
+TY_CTRL_PROP_TP type_of(const TY_CTRL_CUSTOM_DP_S& dp) {
+    return dp.type;
+}
+
+// The DPs of a report that were not stored, each with the type that it has here, if any.
+template <class REPORTED>
+using SKIPPED = std::vector<std::pair<REPORTED, std::optional<TY_CTRL_PROP_TP>>>;
+
+// Into every DP that it is for.
 template <class DP, class REPORTED>
-bool store(std::vector<DP>& dps, const REPORTED& reported, NEWS_S& news) {
+void store(std::vector<DP>& dps, const REPORTED& reported, NEWS_S& news, SKIPPED<REPORTED>& skipped) {
+    std::optional<TY_CTRL_PROP_TP> known_type;
     bool is_stored = false;
     for (DP& dp : dps) {
-        if (!is_for(dp, reported) || dp.prop_tp == TY_CTRL_PROP_NO_VALUE) continue;
+        if (!is_for(dp, reported)) continue;
+        known_type = dp.prop_tp;
         const TY_CTRL_DP_VALUE before = dp.value;
-        if (rori_ctrl_dp_value_copy(dp.prop_tp, reported.value, dp.value) != OPRT_OK) continue;
+        if (dp.prop_tp != type_of(reported) || std::holds_alternative<std::monostate>(before) ||
+            rori_ctrl_dp_value_copy(dp.prop_tp, reported.value, dp.value) != OPRT_OK)
+            continue;
         news.add(dp, before);
         is_stored = true;
     }
-    return is_stored;
+    if (!is_stored) skipped.emplace_back(reported, known_type);
 }
 
-bool store(HOME_VIEWS_S& views, const TY_CTRL_STD_DP_S& dp, NEWS_S& news) {
-    return store(views.standard.dps, dp, news);
-}
-
-bool store(HOME_VIEWS_S& views, const TY_CTRL_CUSTOM_DP_S& dp, NEWS_S& news) {
-    return store(views.custom, dp, news);
-}
-
-void log_unknown(const std::string& dev_id, const TY_CTRL_STD_DP_S& dp) {
-    PR_ERR("NOT FOUND dp_code %s: dev %s.", uni_printable(dp.std_code).c_str(), dev_id.c_str());
-}
-
-void log_unknown(const std::string& dev_id, const TY_CTRL_CUSTOM_DP_S& dp) {
-    PR_ERR("NOT FOUND dp_id %d: dev %s.", int(dp.dp_id), dev_id.c_str());
-}
-
-template <class EVENT>
-int on_values(void* data) {
-    if (!data) return OPRT_INVALID_PARM;
-    const EVENT& event = *static_cast<const EVENT*>(data);
+int __dp_event_cb(void* data) {
+    const auto* event = static_cast<const TY_CTRL_DP_EVENT_S*>(data);
+    if (!event || event->dps.empty()) {
+        PR_ERR("event takes no DP.");
+        return OPRT_INVALID_PARM;
+    }
     NEWS_S news;
-    decltype(event.dps) unknown;
-    Turn turn(event.dev_id);
+    SKIPPED<TY_CTRL_STD_DP_S> skipped;
+    Turn turn(event->dev_id);
     turn.visit([&](HOME_DEV_S& dev) {
         if (dev.is_gone) return;
         news.category = dev.views.standard.category;
-        for (const auto& dp : event.dps)
-            if (!store(dev.views, dp, news)) unknown.push_back(dp);
+        for (const auto& dp : event->dps) store(dev.views.standard.dps, dp, news, skipped);
     });
-    for (const auto& dp : unknown) log_unknown(event.dev_id, dp);
+    const char* id = event->dev_id.c_str();
+    for (const auto& [dp, known_type] : skipped) {
+        const std::string code = uni_printable(dp.std_code);
+        if (!known_type)
+            PR_ERR("NOT FOUND dp_code %s: dev %s.", code.c_str(), id);
+        else if (known_type == dp.std_type)
+            PR_DEBUG("dev %s dp type NOT supported: %d.", id, dp.std_type);
+        else
+            PR_ERR("dev %s dp type NOT MATCHED for std_code %s: old/new %d: %d.", id, code.c_str(),
+                   *known_type, dp.std_type);
+    }
+    tell_values(turn, news);
+    return OPRT_OK;
+}
+
+int __custom_dp_event_cb(void* data) {
+    const auto* event = static_cast<const TY_CTRL_CST_DP_EVENT_S*>(data);
+    if (!event || event->dps.empty()) {
+        PR_ERR("event takes no CUSTOM DP.");
+        return OPRT_INVALID_PARM;
+    }
+    NEWS_S news;
+    SKIPPED<TY_CTRL_CUSTOM_DP_S> skipped;
+    Turn turn(event->dev_id);
+    turn.visit([&](HOME_DEV_S& dev) {
+        if (dev.is_gone) return;
+        for (const auto& dp : event->dps) store(dev.views.custom, dp, news, skipped);
+    });
+    const char* id = event->dev_id.c_str();
+    for (const auto& [dp, known_type] : skipped) {
+        if (!known_type)
+            PR_ERR("NOT FOUND dp_id %d: dev %s.", int(dp.dp_id), id);
+        else
+            PR_ERR("dev %s dp type NOT MATCHED for dp_id %d: old/new %d: %d.", id, int(dp.dp_id),
+                   *known_type, dp.type);
+    }
     tell_values(turn, news);
     return OPRT_OK;
 }
@@ -196,14 +232,15 @@ void add_differences(const std::vector<DP>& before, const std::vector<DP>& now, 
 
 enum class REBUILD { if_needed, always };
 
-void refresh(std::string_view dev_id, REBUILD rebuild) {
+// True: it has a new name.
+bool refresh(std::string_view dev_id, REBUILD rebuild) {
     Turn turn(dev_id);
-    if (!turn.visit()) return;
+    if (!turn.visit()) return false;
     std::optional<HOME_VIEWS_S> views = home_ctrl_take_views(dev_id);
     if (!views) {
         PR_NOTICE("%s can't find in device table", std::string(dev_id).c_str());
         turn.visit([](HOME_DEV_S& dev) { dev.is_gone = true; });
-        return;
+        return false;
     }
 
     NEWS_S news = {views->standard.category, {}, {}};
@@ -229,6 +266,7 @@ void refresh(std::string_view dev_id, REBUILD rebuild) {
     }
     tell_values(turn, news);
     if (is_renamed) turn.tell(&CBS::dev_name_update_cb, name);
+    return is_renamed;
 }
 
 void __dev_cache_update_all_dp() {
@@ -262,9 +300,9 @@ constexpr struct {
     const char* desc;
     int (*handler)(void*);
 } SUBSCRIPTIONS[] = {
-    {TY_EVENT_CC_DP, "rori_home_ctrl_dev", on_values<TY_CTRL_DP_EVENT_S>},
+    {TY_EVENT_CC_DP, "rori_home_ctrl_dev", __dp_event_cb},
     {TY_EVENT_CC_RAW_DP, "rori_home_ctrl_dev", __raw_dp_event_cb},
-    {TY_EVENT_CC_CST_DP, "rori_home_ctrl_dev", on_values<TY_CTRL_CST_DP_EVENT_S>},
+    {TY_EVENT_CC_CST_DP, "rori_home_ctrl_dev", __custom_dp_event_cb},
     {TY_EVENT_CC_DP_SYNC, "sync_finish", __dp_sync_finish_cb},
 };
 
@@ -297,7 +335,8 @@ void _ir_code_get_cb(const TY_CTRL_DPS_CHANGE_S& event) {
 }
 
 void _rori_home_ctrl_dev_name_update_notify(const TY_CTRL_DEV_NAME_EVENT_S& event) {
-    refresh(event.dev_id, REBUILD::if_needed);
+    if (!refresh(event.dev_id, REBUILD::if_needed))
+        PR_DEBUG("dev name no changed, NO notification: id %s.", event.dev_id.c_str());
 }
 
 void _rori_home_ctrl_dev_online_update_event(const TY_CTRL_ONLINE_EVENT_S& event) {
@@ -316,5 +355,8 @@ void __event_scene_switch_info_notify_cb(const SCENE_SWITCH_RULE_NOTIFY_S& event
     RORI_HOME_CTRL_SCENE_SWITCH_INFO_S info;
     for (const SCENE_SWITCH_RULE_ITEM_S& item : event.items)
         info.items.push_back({item.rule.std_code, item.rule.rule_name});
-    pass_on(__func__, event.dev_id, &CBS::rule_info_notify_cb, info);
+    Turn turn(event.dev_id);
+    if (!turn.visit()) return;
+    turn.tell(&CBS::rule_info_notify_cb, info);
+    PR_DEBUG("FINISH NOTIFICATION FOR scene switch: dev_id %s.", event.dev_id.c_str());
 }

@@ -9,6 +9,7 @@
 #include "panel_svc/gw_thread_pool_encap.h"
 #include "panel_svc/rori_base_event.h"
 #include "panel_svc/utf8_tail.h"
+#include "runtime/callback.h"
 #include "runtime/listeners.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
@@ -156,7 +157,15 @@ int on_new_info(void* data) {
     std::unique_lock lock(st.mtx);
     const bool is_inited = st.is_inited;
     lock.unlock();
-    if (is_inited) st.notify_cb.tell(info);
+
+    const RORI_DEV_INFO_NOTIFY_CB notify_cb = st.notify_cb.get();
+    if (!is_inited || !notify_cb) {
+        PR_DEBUG("NO user notification: is_inited %d, notify_cb %p.", is_inited,
+                 callback_address(notify_cb));
+        return OPRT_OK;
+    }
+    notify_cb(info);
+    PR_DEBUG("notify_cb SUCCESSFULLY.");
     return OPRT_OK;
 }
 
