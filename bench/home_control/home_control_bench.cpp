@@ -84,7 +84,8 @@ BENCHMARK(refresh_unchanged)->Arg(10)->Arg(200);
 void icons_all_on_disk(benchmark::State& state) {
     start_once();
     std::vector<std::string> urls;
-    for (int i = 0; i < state.range(); ++i) urls.push_back("https://img.example/" + std::to_string(i));
+    for (int i = 0; i < state.range(); ++i)
+        urls.push_back("https://img.example/" + std::to_string(i));
     const auto sync_icons = [&] {
         rori_img_service_satrt(urls, "icons");
         icons_told.acquire();

@@ -122,8 +122,8 @@ TY_CTRL_COLOR_V1_S as_v1(const RORI_HOME_CTRL_COLOUR_S& colour) {
     return {rgb.r, rgb.g, rgb.b, colour.h, colour.s * 255 / 1000, v};
 }
 
-int rori_home_ctrl_common_dp_send_colour_data(const ENTRY& entry, const RORI_HOME_CTRL_VALUE& value, const DEVICE&,
-                TY_CTRL_DP_VALUE& sent) {
+int rori_home_ctrl_common_dp_send_colour_data(const ENTRY& entry, const RORI_HOME_CTRL_VALUE& value,
+                                              const DEVICE&, TY_CTRL_DP_VALUE& sent) {
     const auto* colour = std::get_if<RORI_HOME_CTRL_COLOUR_S>(&value);
     if (!colour || !is_within(colour->h, 0, 360) || !is_within(colour->s, 0, 1000) ||
         !is_within(colour->v, 0, 100))
@@ -155,8 +155,8 @@ void rori_home_ctrl_light_dp_convert_scene(const ENTRY& entry, RORI_HOME_CTRL_DP
     dp.value = scene;
 }
 
-int rori_home_ctrl_light_send_scene(const ENTRY& entry, const RORI_HOME_CTRL_VALUE& value, const DEVICE& dev,
-               TY_CTRL_DP_VALUE& sent) {
+int rori_home_ctrl_light_send_scene(const ENTRY& entry, const RORI_HOME_CTRL_VALUE& value,
+                                    const DEVICE& dev, TY_CTRL_DP_VALUE& sent) {
     const auto* scene = std::get_if<RORI_HOME_CTRL_SCENE_S>(&value);
     if (!scene || scene->id < 0) return refuse(entry);
     if (entry.prop_tp == TY_CTRL_PROP_SCENE_V2)
@@ -213,9 +213,10 @@ bool any_with_values(TY_CTRL_PROP_TP type) {
 
 constexpr KIND_S BRIGHT = {one_of<PROP_VALUE>, show_percent<1>, send_percent<1>};
 constexpr KIND_S TEMP = {one_of<PROP_VALUE>, show_percent<0>, send_percent<0>};
-constexpr KIND_S COLOUR = {any_with_values, rori_home_ctrl_common_dp_convert_colour_data, rori_home_ctrl_common_dp_send_colour_data};
-constexpr KIND_S SCENE = {one_of<TY_CTRL_PROP_COLOR_V1, TY_CTRL_PROP_SCENE_V2>, rori_home_ctrl_light_dp_convert_scene,
-                          rori_home_ctrl_light_send_scene};
+constexpr KIND_S COLOUR = {any_with_values, rori_home_ctrl_common_dp_convert_colour_data,
+                           rori_home_ctrl_common_dp_send_colour_data};
+constexpr KIND_S SCENE = {one_of<TY_CTRL_PROP_COLOR_V1, TY_CTRL_PROP_SCENE_V2>,
+                          rori_home_ctrl_light_dp_convert_scene, rori_home_ctrl_light_send_scene};
 constexpr KIND_S SWITCH = {one_of<PROP_BOOL>, show_common, send_as_it_is};
 constexpr KIND_S GAS = {one_of<PROP_ENUM>, show_gas, send_gas};
 

@@ -151,8 +151,10 @@ int send_typed(const DEVICE& dev, const ENTRY& entry, TY_CTRL_PROP_TP type,
         PR_ERR("dp_type is NOT MATCHED: dev_id %s, dp_code %s, except %d, actual %d.",
                dev.dev_id.c_str(), shown.dp_code.c_str(), shown.dp_type, type);
     else if (shown.dp_type != PROP_VALUE)
-        PR_ERR("can't call __trans_scale_integer for dp_code %s: type NOT MATCHED: except %d, actual %d.",
-               shown.dp_code.c_str(), PROP_VALUE, shown.dp_type);
+        PR_ERR(
+            "can't call __trans_scale_integer for dp_code %s: type NOT MATCHED: except %d, actual "
+            "%d.",
+            shown.dp_code.c_str(), PROP_VALUE, shown.dp_type);
     else
         return __send_dp_value(dev, entry, __trans_scale_integer(value, shown.prop.range.scale));
     return OPRT_INVALID_PARM;

@@ -111,7 +111,8 @@ using SKIPPED = std::vector<std::pair<REPORTED, std::optional<TY_CTRL_PROP_TP>>>
 
 // Into every DP that it is for.
 template <class DP, class REPORTED>
-void store(std::vector<DP>& dps, const REPORTED& reported, NEWS_S& news, SKIPPED<REPORTED>& skipped) {
+void store(std::vector<DP>& dps, const REPORTED& reported, NEWS_S& news,
+           SKIPPED<REPORTED>& skipped) {
     std::optional<TY_CTRL_PROP_TP> known_type;
     bool is_stored = false;
     for (DP& dp : dps) {

@@ -20,6 +20,7 @@ std::span<const CLOUD_FAMILY_S* const> cloud_families() {
         &CLOUD_SCHEDULES,        //
         &CLOUD_SCREENS,          //
         &CLOUD_SCREEN_PRODUCTS,  //
+        &CLOUD_SCREEN_SERVICES,  //
         &CLOUD_SECURITY,         //
         &CLOUD_SETTINGS,         //
         &CLOUD_SUB_DEVICES,      //

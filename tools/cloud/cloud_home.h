@@ -34,6 +34,11 @@ struct CLOUD_GATEWAY_S {
     bool reset_factory = false;  // its activation says that its old home was reset
 };
 
+struct CLOUD_REPORT_S {
+    int64_t time_ms = 0;
+    std::string value;  // a text without its quotes
+};
+
 struct CLOUD_DEVICE_S {
     std::string gw;    // device id of its gateway; its own for a gateway
     std::string name;  // as the people of the home call it
@@ -47,6 +52,7 @@ struct CLOUD_DEVICE_S {
     int joined = 0;                       // a newer device has a higher number; 0: just now
     bool hidden = false;                  // on wall panels
     std::map<int, std::string> dp_names = {};
+    std::map<int, std::vector<CLOUD_REPORT_S>> history = {};  // the last two, newest first
 };
 
 struct CLOUD_ROOM_S {

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <fstream>
 
+#include "runtime/uni_text.h"
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "tools/cloud/cloud_answers.h"
 #include "tools/cloud/cloud_certificate.h"
@@ -276,7 +277,8 @@ void on_download(CLOUD_STATE_S& st, const Request& req, Response& res) {
         }
     }
     const bool cut = fault.cuts > 0;
-    cloud_tell(st, "request", "file " + name + (cut ? ": cut" : ""));
+    const std::string query = req.target.substr(std::min(req.target.find('?'), req.target.size()));
+    cloud_tell(st, "request", "file " + name + uni_printable(query) + (cut ? ": cut" : ""));
     if (!fault.ranges) {  // a body of unknown length is always sent whole
         res.status = HTTP_OK;
         res.set_chunked_content_provider(BINARY, [=](size_t offset, httplib::DataSink& sink) {

@@ -9,6 +9,7 @@
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "svc_rori_cloud/cloud_envelope.h"
 #include "tools/cloud/cloud_answers.h"
+#include "tools/cloud/cloud_screens.h"
 #include "tools/cloud/cloud_state.h"
 
 namespace {
@@ -26,7 +27,10 @@ void keep_values(CLOUD_STATE_S& st, const std::string& gw, const std::string& de
     CLOUD_DEVICE_S& kept = st.home.devices[device];
     kept.gw = gw;
     const cJSON* dp = nullptr;
-    cJSON_ArrayForEach(dp, dps) kept.dps[atoi(dp->string)] = json_text(dp);
+    cJSON_ArrayForEach(dp, dps) {
+        kept.dps[atoi(dp->string)] = json_text(dp);
+        cloud_keep_report(kept, dp, cloud_time(st) * 1000);
+    }
     st.unsaved = true;
     st.to_save.notify_one();
 }

@@ -1,13 +1,13 @@
 // Private to the stand-in cloud: the home as wall panels see it.
 //
-// Their answers are in answers/screens.cpp and answers/screen_products.cpp. Whoever changes the
+// Their answers are in answers/screens.cpp and the two files beside it. Whoever changes the
 // home only saves it: cloud_notices.cpp finds what is new, and tells the panels.
 #pragma once
 
 #include <string>
 #include <vector>
 
-#include "tools/cloud/cloud_home.h"
+#include "tools/cloud/cloud_answers.h"
 
 struct CLOUD_SHOWN_S {
     std::string id;    // as panels know it
@@ -22,6 +22,11 @@ struct CLOUD_SHOWN_S {
 std::vector<CLOUD_SHOWN_S> cloud_shown(const CLOUD_HOME_S& home, const std::string& name);
 // The "devId" of a device, by its key in `devices`: that of a sub-device is not its node id.
 std::string cloud_screen_id(const CLOUD_HOME_S& home, const std::string& node);
+
+// That of "files/icon-PID.png", which is made unless it is there. Empty: no product's name.
+std::string cloud_icon_url(const CLOUD_CALL_S& call, const std::string& pid);
+// For the history. `dp` is a member of a report's "dps".
+void cloud_keep_report(CLOUD_DEVICE_S& device, const cJSON* dp, int64_t time_ms);
 
 // Before a save: gives new devices their place in time, and takes lost ones out of their rooms.
 void cloud_screens_tidy(CLOUD_HOME_S& home);

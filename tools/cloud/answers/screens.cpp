@@ -14,12 +14,13 @@ void add_text(cJSON* object, const char* member, const std::string& text) {
     cJSON_AddStringToObject(object, member, text.c_str());
 }
 
-JSON_PTR describe(const CLOUD_HOME_S& home, const CLOUD_SHOWN_S& shown) {
+JSON_PTR describe(const CLOUD_HOME_S& home, const CLOUD_SHOWN_S& shown, const CLOUD_CALL_S& call) {
     const CLOUD_DEVICE_S& device = *shown.device;
     JSON_PTR json(cJSON_CreateObject());
     add_text(json.get(), "devId", shown.id);
     add_text(json.get(), "name", device.name);
     add_text(json.get(), "productId", device.pid);
+    add_text(json.get(), "iconUrl", cloud_icon_url(call, device.pid));
     if (shown.is_sub()) {
         add_text(cJSON_AddObjectToObject(json.get(), "deviceTopo"), "nodeId", shown.node);
     } else {
@@ -45,28 +46,30 @@ JSON_PTR describe(const CLOUD_HOME_S& home, const CLOUD_SHOWN_S& shown) {
 }
 
 JSON_PTR describe_all(const CLOUD_HOME_S& home, const CLOUD_GATEWAY_S& asker,
-                      const auto& is_wanted) {
+                      const CLOUD_CALL_S& call, const auto& is_wanted) {
     JSON_PTR list(cJSON_CreateArray());
     for (const CLOUD_SHOWN_S& shown : cloud_shown(home, asker.home))
-        if (is_wanted(shown)) cJSON_AddItemToArray(list.get(), describe(home, shown).release());
+        if (is_wanted(shown))
+            cJSON_AddItemToArray(list.get(), describe(home, shown, call).release());
     return list;
 }
 
-CLOUD_ANSWER_S on_devices(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& asker, const CLOUD_CALL_S&) {
-    return cloud_result(describe_all(home, asker, [](const CLOUD_SHOWN_S&) { return true; }));
+CLOUD_ANSWER_S on_devices(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& asker, const CLOUD_CALL_S& call) {
+    return cloud_result(describe_all(home, asker, call, [](const CLOUD_SHOWN_S&) { return true; }));
 }
 
 CLOUD_ANSWER_S on_sub_devices(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& asker,
                               const CLOUD_CALL_S& call) {
     const std::string gw = json_string(call.body, "gwId");
-    return cloud_result(describe_all(home, asker, [&](const CLOUD_SHOWN_S& shown) {
+    return cloud_result(describe_all(home, asker, call, [&](const CLOUD_SHOWN_S& shown) {
         return shown.is_sub() && shown.device->gw == gw;
     }));
 }
 
 CLOUD_ANSWER_S on_device(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& asker, const CLOUD_CALL_S& call) {
     for (const CLOUD_SHOWN_S& shown : cloud_shown(home, asker.home))
-        if (shown.id == json_string(call.body, "devId")) return cloud_result(describe(home, shown));
+        if (shown.id == json_string(call.body, "devId"))
+            return cloud_result(describe(home, shown, call));
     return cloud_failure("DEVICE_NOT_EXIST");
 }
 
