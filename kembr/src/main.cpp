@@ -3,9 +3,8 @@
 
 #include <thread>
 
-#include "kembr/src/cloud/ty_src/cloud_main.h"
+#include "kembr/src/cloud/kembr/kembr.h"
 #include "panel_svc/rori_base_event.h"
-#include "ravlo_cxx/console.h"
 #include "ravlo_cxx/stTask.h"
 #include "ravlo_cxx/system_clock.h"
 #include "tal_zigbee_host_slabs/loop/host_child.h"
@@ -18,9 +17,6 @@ int main(int argc, char** argv) {
     stTask_init();
     std::thread(tickLoop).detach();
 
-    const int ret = kembr_main();
-    if (ret != 0) KIT_FAIL("kembr-sdk 启动失败!!");
-    KIT_ASSERT(ret == 0);
-    KIT_WARN("qzo kembr init over");
+    app::Kembr::getInstance();
     for (;;) pause();
 }

@@ -4,7 +4,10 @@
 #include <utility>
 
 #include "gw_cntl/rori_iot_config.h"
+#include "home_control/event_registry.h"
+#include "kembr/src/cloud/kembr/kembr_callbacks.h"
 #include "kembr/src/cloud/ty_src/user_iot_intf.h"
+#include "runtime/log_call.h"
 #include "runtime/steps.h"
 #include "runtime/tal_file.h"
 #include "runtime/uni_time.h"
@@ -89,5 +92,8 @@ int kembr_main() {
         {"call user_svc_start(p_prod_key, sw_ver) return ",
          [&] { return user_svc_start(config.prod_key, VERSION); }},
     };
-    return run_steps(steps);
+    if (const int ret = run_steps(steps)) return ret;
+    LOG_CALL(rori_home_ctrl_subscribe_dev_change(app::dev_change_cb));
+    LOG_CALL(rori_home_ctrl_subscribe_dev_name_update(app::dev_name_update_cb));
+    return OPRT_OK;
 }

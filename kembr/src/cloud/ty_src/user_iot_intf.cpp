@@ -4,6 +4,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/rori_iot_config.h"
 #include "home_control/home_init.h"
+#include "kembr/src/cloud/kembr/kembr_callbacks.h"
 #include "kembr/src/cloud/ty_src/demo_gw_zigbee/user_zigbee_custom.h"
 #include "kembr/src/cloud/ty_src/demo_gw_zigbee/user_zigbee_svc.h"
 #include "kembr/src/cloud/ty_src/user_debug_svc.h"
@@ -44,11 +45,11 @@ void __gw_wired_stat_cb(int status) {
 int register_callbacks() {
     const GW_APP_CBS_S gw_app_cbs = {.gw_reset_cb = kembr_gw_reset_cb,
                                      .gw_reboot_cb = kembr_gw_reboot_cb,
-                                     .gw_upgrade_cb = kembr_upgrade_cb,
-                                     .gw_active_stat_cb = kembr_active_stat_cb,
-                                     .gw_active_shorturl_cb = kembr_shorturl_cb,
+                                     .gw_upgrade_cb = app::qzo_upgrade_cb,
+                                     .gw_active_stat_cb = app::qzo_active_stat_cb,
+                                     .gw_active_shorturl_cb = app::qzo_shourturl_cb,
                                      .gw_fetch_log_path_cb = kembr_local_log_path_cb};
-    const GW_DP_CBS_S gw_dp_cbs = {.obj_cmd_cb = kembr_dp_obj_cmd_cb,
+    const GW_DP_CBS_S gw_dp_cbs = {.obj_cmd_cb = app::local_dev_obj_cmd,
                                    .raw_cmd_cb = kembr_dp_raw_cmd_cb,
                                    .dp_query_cb = kembr_dp_query_cb};
     const STEP_S steps[] = {
@@ -106,7 +107,7 @@ int user_home_ctrl_svc_init() {
         PR_ERR("ret:%d", ret);
         return ret;
     }
-    return rori_home_control_init(cfg, {});
+    return rori_home_control_init(cfg, {.all_info_sync_cb = app::tamlo_rori_home_control_all_info_sync_event});
 }
 
 int user_svc_init(bool is_oem, bool /*is_pre*/) {
