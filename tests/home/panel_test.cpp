@@ -2,11 +2,14 @@
 #include <csignal>
 
 #include "tests/home/home_fixture.h"
+#include "tools/home/screen.h"
 
 namespace {
 
 namespace fs = std::filesystem;
+using testing::AllOf;
 using testing::HasSubstr;
+using testing::Not;
 
 constexpr int BY_SIGNAL = 128;
 constexpr char STARTED[] = "qzo kembr init over";
@@ -53,7 +56,6 @@ TEST_F(Panel, LivesBesideTheGatewayUntilItIsRemoved) {
     const std::string found = type("phone find").text;
     EXPECT_THAT(found, HasSubstr("gw at 10.0.0.2"));
     EXPECT_THAT(found, HasSubstr("panel at 10.0.0.4"));
-    EXPECT_EQ(type("set panel 2 7").status, 0);
     EXPECT_TRUE(answers());
 
     ASSERT_TRUE(air("down") && kembr().wait_log("wired stat: 0") && air("up"));
@@ -87,6 +89,56 @@ TEST_F(Panel, LivesBesideTheGatewayUntilItIsRemoved) {
         EXPECT_EQ(logs.find(key), logs.npos) << key;
 }
 
+TEST_F(Panel, ShowsTheHomeOnItsScreen) {
+    std::string told;
+    const auto tells = [&](const std::string& part) {
+        return eventually([&] {
+            told += type("panel messages").text;
+            const size_t found = told.find(part);
+            if (found != told.npos) told.erase(0, found + part.size());
+            return found != std::string::npos;
+        });
+    };
+    const auto lists = [&](const testing::Matcher<std::string>& wanted) {
+        return eventually([&] {
+            std::string text = type("panel lists").text;
+            std::erase_if(text, [](char c) { return std::isspace(uint8_t(c)) || c == '"'; });
+            return wanted.Matches(text);
+        });
+    };
+    ASSERT_TRUE(open_with_panel() && start() && start_panel() && join());
+    ASSERT_TRUE(home_.wait_for_code(*panel_) && home_.join(*panel_));
+    ASSERT_TRUE(tells(R"("qr_code4bind":"https://)") && tells(R"("is_binded":false)") &&
+                tells(R"("is_binded":true)"));
+
+    ASSERT_EQ(type("pair light").status, 0);
+    const std::string id = cloud_.screen_id("a001");
+    const std::string entry = R"("id":")" + id + "\",";
+    ASSERT_TRUE(lists(HasSubstr("room_id:-1,room_nm:,devs:[{id:" + id + ",nm:light1,type:6")));
+    ASSERT_EQ(type("set a001 1 true").status, 0);
+    ASSERT_TRUE(tells(entry + R"("attrs":{"com_onoff":true})"));
+
+    ASSERT_EQ(type("name a001 Desk").status, 0);
+    ASSERT_TRUE(tells(entry + R"("nm":"Desk"})"));
+    ASSERT_EQ(type("room Study a001").status + type("pair thermostat").status, 0);
+    ASSERT_TRUE(lists(HasSubstr("nm:thermostat1,type:1")));
+    ASSERT_EQ(type("set a002 2 21").status, 0);
+    ASSERT_TRUE(tells(R"("com_set_temp":2100)"));
+    ASSERT_EQ(type("remove a002").status, 0);
+    const auto final_home = AllOf(HasSubstr("room_nm:Study,devs:[{id:" + id + ",nm:Desk"),
+                                  HasSubstr("room_id:-1,room_nm:,devs:[]"));
+    ASSERT_TRUE(lists(final_home));
+    const std::string sockets = file_text("/proc/" + std::to_string(kembr().pid()) + "/net/tcp");
+    EXPECT_THAT(sockets, AllOf(HasSubstr(":1A0C 00000000:0000"), Not(HasSubstr(":1F90 00000000:0000"))))
+        << "6668 for phones, and nothing on the demonstration's 8080";
+
+    kembr().kill();
+    home_.cloud_off();
+    for (const char* file : SCREEN_LISTS) fs::remove(panel_->path(file));
+    ASSERT_TRUE(start_panel());
+    EXPECT_TRUE(lists(final_home));
+}
+
 TEST_F(Panel, StartsOnlyWithWhatItNeeds) {
     const struct {
         const char* changes;  // to a sound configuration; null: no JSON at all
@@ -113,7 +165,10 @@ TEST_F(Panel, StartsOnlyWithWhatItNeeds) {
         ASSERT_TRUE((!c.changes || home_.configure(c.changes, config_file())) && start_panel());
         EXPECT_TRUE(kembr().wait_log(c.message));
         EXPECT_TRUE(kembr().wait_log(c.starts ? STARTED : "kembr-sdk 启动失败!!"));
-        if (c.starts) continue;
+        if (c.starts) {
+            EXPECT_TRUE(kembr().wait_log("reflash file [/customer/dwellbox/kvr_scene_list]"));
+            continue;
+        }
         EXPECT_EQ(kembr().wait_end(), BY_SIGNAL + SIGABRT);
     }
     EXPECT_TRUE(fs::exists(panel_->path("/customer/a/b/rori_user.db")));

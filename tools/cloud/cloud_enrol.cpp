@@ -47,6 +47,9 @@ void complete_panel(cJSON* root) {
     text_or(root, "storage_path", "/customer/qzo/rori_db_files/");
     text_or(root, "cache_path", "/tmp/");
     text_or(object_in(object_in(root, "rori"), "center_ctrl"), "img_path", "/customer/qzo/img/");
+    cJSON* products = object_in(object_in(object_in(root, "rori"), "panel"), "products");
+    if (!cJSON_HasObjectItem(products, "pids_wk_ac"))
+        json_add(products, "pids_wk_ac", R"(["homeheat00000001"])");  // the radio's thermostat
 }
 
 std::string enrol_in(StandInCloud& cloud, const std::string& path, std::string_view home,

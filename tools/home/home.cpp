@@ -1,3 +1,4 @@
+#include "tools/home/screen.h"
 #include "tools/home/home.h"
 
 #include <algorithm>
@@ -106,6 +107,8 @@ Machine* Home::add_panel() {
     if (!machine) return nullptr;
     machine->program.set_error_log("kembr-errors");  // its standard output is for the screen
     std::error_code error;                           // an earlier home has made them
+    fs::create_directories(machine->path(SCREEN_FOLDER), error);
+    screen_position = 0;
     fs::create_directory("/vendor", error);
     fs::create_symlink(home_log_path("kembr"), "/vendor/rori.log", error);
     machine->uuid = cloud.enrol_panel(machine->path(PANEL_CONFIG));

@@ -51,6 +51,8 @@ public:
     // Binds the gateway that runs there unless it is in its home, calls it by the
     // machine's name, and waits until it takes commands.
     bool join(const Machine& machine);
+    // Until a new panel offers the code to bind it by: a token would overtake that.
+    bool wait_for_code(const Machine& panel) const;
     std::string device_id(const Machine& machine) const;  // empty: it was never bound
 
     // These return when the gateway is back: in the cloud, or while that is off, for
@@ -67,6 +69,7 @@ public:
     StandInRadio radio;
     Program gateway{"master"};
     std::list<Machine> machines;
+    size_t screen_position = 0;  // in the panel's output: `panel messages` has read so far
 
 private:
     bool open_network();
@@ -82,3 +85,4 @@ std::function<void(std::string_view line)> home_log(const std::string& name);
 
 // All that the prompt knows.
 TOPICS home_commands(Home& home);
+TOPIC_S screen_commands(Home& home);  // one of them

@@ -128,6 +128,7 @@ TOPICS home_commands(Home& home) {
     topics.push_back(
         phone_commands({"phone ", LAN_NAMESPACE, CLOUD_DIR, [&home] { return home.cloud.home(); },
                         [&home] { return home.cloud.is_on(); }}));
+    if (home.form() == HOME_BRIDGED) topics.push_back(screen_commands(home));
     topics.push_back(own_commands(home));
     return topics;
 }

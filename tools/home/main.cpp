@@ -105,7 +105,7 @@ bool start_home(Home& home, std::ostream& out) {
     if (!panel || !home.gateway.start({MASTER}, true) || !panel->program.start({KEMBR}, true))
         return false;
     const TOPICS topics = home_commands(home);
-    return command_run(topics, {"bind", "gw"}, out, std::cerr) == 0 &&
+    return command_run(topics, {"bind", "gw"}, out, std::cerr) == 0 && home.wait_for_code(*panel) &&
            command_run(topics, {"bind", "panel"}, out, std::cerr) == 0;
 }
 
