@@ -129,7 +129,8 @@ TEST_F(Panel, ShowsTheHomeOnItsScreen) {
                                   HasSubstr("room_id:-1,room_nm:,devs:[]"));
     ASSERT_TRUE(lists(final_home));
     const std::string sockets = file_text("/proc/" + std::to_string(kembr().pid()) + "/net/tcp");
-    EXPECT_THAT(sockets, AllOf(HasSubstr(":1A0C 00000000:0000"), Not(HasSubstr(":1F90 00000000:0000"))))
+    EXPECT_THAT(sockets,
+                AllOf(HasSubstr(":1A0C 00000000:0000"), Not(HasSubstr(":1F90 00000000:0000"))))
         << "6668 for phones, and nothing on the demonstration's 8080";
 
     kembr().kill();

@@ -23,11 +23,15 @@ protected:
         level.prop.range = {1, 100, 2, 0};
         mode.prop.pp_enum = {"a", "b"};
         note.dp_type = PROP_STR;
-        const RORI_HOME_CTRL_DP_S colour = {"colour", TY_CTRL_MODE_RO, RORI_HOME_CTRL_PROP_COLOUR, {},
+        const RORI_HOME_CTRL_DP_S colour = {"colour",
+                                            TY_CTRL_MODE_RO,
+                                            RORI_HOME_CTRL_PROP_COLOUR,
+                                            {},
                                             RORI_HOME_CTRL_COLOUR_S{1, 2, 3}};
         const RORI_HOME_CTRL_DP_S bits = {"bits", TY_CTRL_MODE_RO, PROP_BITMAP, {}, 1};
-        home_.devices = {{"a", "dj", {dp("on", true), level, mode, note, colour, bits}, "p", {}, "Jo\"s"},
-                         {"b", "kg", {dp("on", false)}, "p", {}, "N", {{"x", "X"}, {"y", "Y"}}}};
+        home_.devices = {
+            {"a", "dj", {dp("on", true), level, mode, note, colour, bits}, "p", {}, "Jo\"s"},
+            {"b", "kg", {dp("on", false)}, "p", {}, "N", {{"x", "X"}, {"y", "Y"}}}};
         home_.rooms = {{7, "Hall", 0, {"a", "b"}}, {8, "", 0, {}}};
         home_.scenes = {{"s1", "Night", "/i.png"}};
         ASSERT_EQ(home_ctrl_demo_server_start(), 0);
@@ -81,7 +85,8 @@ TEST_F(DemoServer, AnswersEachProtocol) {
          R"({"code":"colour", "mode":2, "type":"light_color", "value":"h:1-s:2-v:3"}]})"},
         {R"({"protocol":5,"devDes":1,"code":"bits"})", nullptr},
         {R"({"protocol":5,"devDes":2,"code":"on"})", nullptr},
-        {R"({"protocol":5,"devDes":1,"code":"mode"})", R"({"protocol":5, "data":{"devDes":1, "code":"mode", "value":"a"}})"},
+        {R"({"protocol":5,"devDes":1,"code":"mode"})",
+         R"({"protocol":5, "data":{"devDes":1, "code":"mode", "value":"a"}})"},
         {set(R"("type":"bool","value":"false")"), DONE},
         {set(R"("type":"value","value":-3)"), DONE},
         {set(R"("type":"light_color","value":"h:116-s:924-v:85")"), DONE},
@@ -91,13 +96,15 @@ TEST_F(DemoServer, AnswersEachProtocol) {
         {set(R"("type":"value","value":1e12)"), REFUSED},
         {set(R"("type":"light_color","value":"h:1-s:2")"), REFUSED},
         {set(R"("type":"bool")"), nullptr},
-        {R"({"protocol":8})", R"({"protocol":8, "data":[{"id":"s1", "name":"TmlnaHQ=", "icon_path":"/i.png"}]})"},
+        {R"({"protocol":8})",
+         R"({"protocol":8, "data":[{"id":"s1", "name":"TmlnaHQ=", "icon_path":"/i.png"}]})"},
         {R"({"protocol":9,"id":"s2"})", R"({"protocol":9, "data":{"id":"s2", "retCode":0}})"},
         {R"({"protocol":10})",
          R"({"protocol":10, "data":[{"id":7, "name":"Hall", "dev_list":["a","b"]},{"id":8, "name":"", "dev_list":[]}]})"},
         {R"({"protocol":11,"devDes":1})", R"({"protocol":11, "data":[]})"},
         {R"({"protocol":2,"devID":"b"})", R"({"protocol":2, "data":{"devID":"b","devDes": 2}})"},
-        {R"({"protocol":11,"devDes":2})", R"({"protocol":11, "data":[{"code":"x", "name":"X"}, {"code":"y", "name":"Y"}]})"},
+        {R"({"protocol":11,"devDes":2})",
+         R"({"protocol":11, "data":[{"code":"x", "name":"X"}, {"code":"y", "name":"Y"}]})"},
         {R"({"protocol":3,"devDes":2})", R"({"protocol":3, "data":{"devDes":2, "retCode":0}})"},
         {R"({"protocol":3,"devDes":2})", R"({"protocol":3, "data":{"devDes":2, "retCode":-2}})"},
     };
@@ -116,7 +123,9 @@ TEST_F(DemoServer, CollectsLinesAndKeepsHandlesToTheirConnection) {
     EXPECT_THAT(ask(R"("devID":"b"})"), testing::HasSubstr(R"("b","devDes": 2)"));
     home_.report("a", dp("on", false));
     home_.report("b", dp("on", true));
-    EXPECT_EQ(next_line(), R"({"protocol":101, "data":{"devDes": 1,"code":"on", "mode":0, "type":"bool", "value":0, "range":["true", "false"]}})");
+    EXPECT_EQ(
+        next_line(),
+        R"({"protocol":101, "data":{"devDes": 1,"code":"on", "mode":0, "type":"bool", "value":0, "range":["true", "false"]}})");
     EXPECT_THAT(next_line(), testing::HasSubstr(R"("devDes": 2,)"));
 
     std::string longest = R"({"protocol":8})";
@@ -127,7 +136,8 @@ TEST_F(DemoServer, CollectsLinesAndKeepsHandlesToTheirConnection) {
 
     const RORI_HOME_CTRL_DEV_DES_S others = rori_home_ctrl_dev_open("a");
     ASSERT_TRUE(connect());
-    EXPECT_THAT(ask(R"({"protocol":3,"devDes":)" + std::to_string(others.fd) + '}'), testing::HasSubstr(":-2}"));
+    EXPECT_THAT(ask(R"({"protocol":3,"devDes":)" + std::to_string(others.fd) + '}'),
+                testing::HasSubstr(":-2}"));
     EXPECT_THAT(home_.open_ids(), ElementsAre("a"));
 }
 
@@ -145,21 +155,34 @@ TEST(DemoRoutines, WriteWhatTheirCategorySays) {
         size_t count;
         const char* last = nullptr;
     } cases[] = {
-        {"dj", 6, "home_ctrl_light_scene 102 -"}, {"kg", 1, "switch_1 0 1"},
-        {"cz", 1, "home_ctrl_socket_switch 0 1"}, {"kt", 15, "power_consumption 1 1"},
-        {"cl", 7, "countdown_set 3 2h"},          {"xfj", 33, "pm10_set 1 499"},
-        {"wk", 37, "fan_speed_enum 3 low"},       {"kj", 11, "countdown_set 3 1h"},
-        {"lyj", 12, "position 1 60"},             {"pc", 29, "switch_backlight 0 1"},
-        {"rqbj", 6, "alarm_switch 0 1"},          {"sos", 1, "sos_state 0 0"},
-        {"sf", 7, "mode 3 reading"},              {"ir_fan", 3, "swing 50 -"},
-        {"cjkg", 2, "switch_scene_2 3 scene"},    {"pir", 0},
+        {"dj", 6, "home_ctrl_light_scene 102 -"},
+        {"kg", 1, "switch_1 0 1"},
+        {"cz", 1, "home_ctrl_socket_switch 0 1"},
+        {"kt", 15, "power_consumption 1 1"},
+        {"cl", 7, "countdown_set 3 2h"},
+        {"xfj", 33, "pm10_set 1 499"},
+        {"wk", 37, "fan_speed_enum 3 low"},
+        {"kj", 11, "countdown_set 3 1h"},
+        {"lyj", 12, "position 1 60"},
+        {"pc", 29, "switch_backlight 0 1"},
+        {"rqbj", 6, "alarm_switch 0 1"},
+        {"sos", 1, "sos_state 0 0"},
+        {"sf", 7, "mode 3 reading"},
+        {"ir_fan", 3, "swing 50 -"},
+        {"cjkg", 2, "switch_scene_2 3 scene"},
+        {"pir", 0},
         {"fs", 0},
     };
     FAKE_HOME_S& home = fake_home();
     for (const auto& c : cases) {
         SCOPED_TRACE(c.category);
-        home.devices = {{"d", c.category, {dp("switch_1", true), dp("switch_scene_2", "x"), dp("mode", "x")},
-                         "p", {}, "N", {{"switch_1", "One"}}}};
+        home.devices = {{"d",
+                         c.category,
+                         {dp("switch_1", true), dp("switch_scene_2", "x"), dp("mode", "x")},
+                         "p",
+                         {},
+                         "N",
+                         {{"switch_1", "One"}}}};
         rori_home_control_sync_cb(TY_CTRL_INFO_DEVICES);
         const TEXTS sets = std::exchange(home.sets, {});
         ASSERT_EQ(sets.size(), c.count);

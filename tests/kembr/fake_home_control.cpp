@@ -153,7 +153,8 @@ int rori_home_ctrl_dev_get_scene_switch_info(HANDLE, RORI_HOME_CTRL_SCENE_SWITCH
     return 0;
 }
 
-int rori_home_ctrl_dev_get_dp_value(HANDLE handle, std::string_view code, RORI_HOME_CTRL_DP_S& out) {
+int rori_home_ctrl_dev_get_dp_value(HANDLE handle, std::string_view code,
+                                    RORI_HOME_CTRL_DP_S& out) {
     return with_device(handle, [&](const FAKE_DEVICE_S& dev) {
         const auto found = std::ranges::find(dev.dps, code, &RORI_HOME_CTRL_DP_S::dp_code);
         if (found == dev.dps.end()) return -6;

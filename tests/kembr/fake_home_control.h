@@ -36,7 +36,8 @@ struct FAKE_HOME_S {
     FAKE_DEVICE_S& device(std::string_view id);
     std::vector<std::string> open_ids();  // sorted, once for each handle
     // Calls `tell` with the callbacks of each handle of the device.
-    void tell(std::string_view id, const std::function<void(const RORI_HOME_CTRL_DEV_CBS_S&)>& tell);
+    void tell(std::string_view id,
+              const std::function<void(const RORI_HOME_CTRL_DEV_CBS_S&)>& tell);
     // Both store the value, too.
     void report(std::string_view id, const RORI_HOME_CTRL_DP_S& dp);
     void report(std::string_view id, const RORI_HOME_CTRL_CUSTOM_DP_S& dp);

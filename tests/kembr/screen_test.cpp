@@ -62,7 +62,10 @@ FAKE_DEVICE_S thermostat(const std::string& pid, std::vector<RORI_HOME_CTRL_CUST
 }
 
 FAKE_DEVICE_S dimmer(int value, int min, int max, const std::string& id = "d") {
-    return {id, "tgkg", {dp("bright_value_1", value), dp("brightness_min_1", min), dp("brightness_max_1", max)}};
+    return {
+        id,
+        "tgkg",
+        {dp("bright_value_1", value), dp("brightness_min_1", min), dp("brightness_max_1", max)}};
 }
 
 class Screen : public testing::Test {
@@ -94,7 +97,9 @@ protected:
         return items([&] { home_.report(id, dp); });
     }
 
-    static JSON_PTR list_file() { return JSON_PTR(cJSON_Parse(file_text(SCREEN_LISTS[0]).c_str())); }
+    static JSON_PTR list_file() {
+        return JSON_PTR(cJSON_Parse(file_text(SCREEN_LISTS[0]).c_str()));
+    }
     // Such as "7[a b] -1[c]": the rooms of the file, with one member of each entry.
     static std::string layout(const char* member = "id") {
         const JSON_PTR file = list_file();
@@ -122,46 +127,84 @@ TEST_F(Screen, ListsEachKindOfDevice) {
         FAKE_DEVICE_S device;
         TEXTS entries;  // in any order
     } cases[] = {
-        {{"d", "kg", {dp("switch_1", true), dp("switch_7", true), dp("switch_2", false)}, "p", {}, "N",
+        {{"d",
+          "kg",
+          {dp("switch_1", true), dp("switch_7", true), dp("switch_2", false)},
+          "p",
+          {},
+          "N",
           {{"switch", "not a gang"}, {"switch_2", "Two"}}},
          {listed("d_switch_1", 4, on), listed("d_switch_2", 4, off, "Two")}},
         {{"d", "cjkg", {dp("switch_1", true)}}, {}},
         {{"d", "cjkg", {dp("switch_1", true)}, "listed"}, {listed("d_switch_1", 4, on)}},
-        {{"d", "cjkg", {dp("switch_3", true), dp("switch_4", true), dp("mode_3", "scene_3"), dp("mode_4", "switch_4")}, "gangs"},
+        {{"d",
+          "cjkg",
+          {dp("switch_3", true), dp("switch_4", true), dp("mode_3", "scene_3"),
+           dp("mode_4", "switch_4")},
+          "gangs"},
          {listed("d_switch_4", 4, on)}},
-        {{"d", "cl", {dp("percent_control", 30), dp("percent_control_2", 70)}, "p", {}, "N",
+        {{"d",
+          "cl",
+          {dp("percent_control", 30), dp("percent_control_2", 70)},
+          "p",
+          {},
+          "N",
           {{"control_2", "Right"}, {"control", "Left"}}},
-         {listed("d_percent_control", 8, "com_pos:30", "Left"), listed("d_percent_control_2", 8, "com_pos:70", "Right")}},
-        {{"d", "clkg", {dp("percent_control_two", true)}}, {listed("d_percent_control_two", 8, "com_pos:0")}},
+         {listed("d_percent_control", 8, "com_pos:30", "Left"),
+          listed("d_percent_control_2", 8, "com_pos:70", "Right")}},
+        {{"d", "clkg", {dp("percent_control_two", true)}},
+         {listed("d_percent_control_two", 8, "com_pos:0")}},
         {dimmer(50, 20, 80), {listed("d_1", 5, off + ",com_level:50")}},
         {dimmer(50, 1, 100), {listed("d_1", 5, off + ",com_level:49")}},
         {dimmer(10, 20, 80), {listed("d_1", 5, off + ",com_level:0")}},
         {dimmer(30, 60, 60), {listed("d_1", 5, off + ",com_level:30")}},
         {dimmer(0, INT32_MIN, INT32_MAX), {listed("d_1", 5, off + ",com_level:50")}},
-        {{"d", "tgkg", {dp("switch_led_2", true), dp("bright_value_2", 50), dp("countdown_2", 9)}, "p", {}, "N",
+        {{"d",
+          "tgkg",
+          {dp("switch_led_2", true), dp("bright_value_2", 50), dp("countdown_2", 9)},
+          "p",
+          {},
+          "N",
           {{"countdown_2", "no channel"}}},
          {listed("d_2", 5, on + ",com_level:50")}},
-        {{"d", "dj", {dp("switch_led", true), dp("home_ctrl_light_bright", 40), dp("home_ctrl_light_temp", 60)}, "p", {}, "N",
+        {{"d",
+          "dj",
+          {dp("switch_led", true), dp("home_ctrl_light_bright", 40),
+           dp("home_ctrl_light_temp", 60)},
+          "p",
+          {},
+          "N",
           {{"switch_led", "no gang"}}},
          {listed("d", 6, on + ",com_level:40,com_color_temp:60")}},
-        {{"d", "dj", {dp("switch_led", true), dp("home_ctrl_light_bright", 40)}, "oneid"}, {listed("d", 5, on + ",com_level:40")}},
-        {{"d", "tgkg", {dp("switch_led_1", true), dp("bright_value_2", 40)}, "oneid"}, {listed("d", 5, on + ",com_level:40")}},
+        {{"d", "dj", {dp("switch_led", true), dp("home_ctrl_light_bright", 40)}, "oneid"},
+         {listed("d", 5, on + ",com_level:40")}},
+        {{"d", "tgkg", {dp("switch_led_1", true), dp("bright_value_2", 40)}, "oneid"},
+         {listed("d", 5, on + ",com_level:40")}},
         {{"d", "cz", {dp("home_ctrl_socket_switch", true)}}, {listed("d", 7, on)}},
         {{"d", "mcs", {dp("switch_1", true)}}, {}},
         {{"d", "kg"}, {}},
-        {thermostat("ac", {dp(1, true), dp(2, 26), dp(4, "1")}), {listed("d", 1, on + ",com_set_temp:2600,com_mode:hot")}},
-        {thermostat("ac", {dp(16, INT32_MAX), dp(1, 1)}), {listed("d", 1, off + ",com_set_temp:214748364700,com_mode:")}},
-        {thermostat("aca", {dp(103, "deepsleep"), dp(112, "2")}), {listed("d", 1, off + ",com_set_temp:0,com_mode:deepsleep", "N", true)}},
-        {thermostat("acb", {dp(103, 16), dp(116, 0)}), {listed("d", 1, off + ",com_set_temp:0,com_mode:wet")}},
-        {thermostat("floor", {dp(108, "2"), dp(103, 1)}), {listed("d", 2, off + ",com_set_temp:0,com_mode:eco", "N", true)}},
-        {thermostat("air", {dp(103, "6"), dp(113, true)}), {listed("d", 3, off + ",com_wind_speed:uhigh,com_mode:pangtong")}},
-        {thermostat("airb", {dp(103, "7"), dp(64, "fa")}), {listed("d", 3, off + ",com_wind_speed:,com_mode:fa")}},
+        {thermostat("ac", {dp(1, true), dp(2, 26), dp(4, "1")}),
+         {listed("d", 1, on + ",com_set_temp:2600,com_mode:hot")}},
+        {thermostat("ac", {dp(16, INT32_MAX), dp(1, 1)}),
+         {listed("d", 1, off + ",com_set_temp:214748364700,com_mode:")}},
+        {thermostat("aca", {dp(103, "deepsleep"), dp(112, "2")}),
+         {listed("d", 1, off + ",com_set_temp:0,com_mode:deepsleep", "N", true)}},
+        {thermostat("acb", {dp(103, 16), dp(116, 0)}),
+         {listed("d", 1, off + ",com_set_temp:0,com_mode:wet")}},
+        {thermostat("floor", {dp(108, "2"), dp(103, 1)}),
+         {listed("d", 2, off + ",com_set_temp:0,com_mode:eco", "N", true)}},
+        {thermostat("air", {dp(103, "6"), dp(113, true)}),
+         {listed("d", 3, off + ",com_wind_speed:uhigh,com_mode:pangtong")}},
+        {thermostat("airb", {dp(103, "7"), dp(64, "fa")}),
+         {listed("d", 3, off + ",com_wind_speed:,com_mode:fa")}},
         {thermostat("unknown", {dp(1, true)}), {}},
-        {thermostat("value3", {dp(118, true), dp(103, 2), dp(106, false), dp(120, 21), dp(121, 3), dp(123, 1), dp(126, 2), dp(127, 8)}),
+        {thermostat("value3", {dp(118, true), dp(103, 2), dp(106, false), dp(120, 21), dp(121, 3),
+                               dp(123, 1), dp(126, 2), dp(127, 8)}),
          {listed("d_ac", 1, on + ",com_set_temp:0,com_mode:cold", "N_空调"),
           listed("d_uh", 2, off + ",com_set_temp:2100,com_mode:out", "N_地暖", true),
           listed("d_fa", 3, off + ",com_wind_speed:mid,com_mode:heat_exchange", "N_新风")}},
-        {thermostat("enum3", {dp(16, 24), dp(103, "4"), dp(124, false), dp(125, true), dp(126, "3"), dp(127, "low")}),
+        {thermostat("enum3", {dp(16, 24), dp(103, "4"), dp(124, false), dp(125, true), dp(126, "3"),
+                              dp(127, "low")}),
          {listed("d_ac", 1, off + ",com_set_temp:2400,com_mode:auto", "N_空调"),
           listed("d_fa", 3, on + ",com_wind_speed:low,com_mode:auto", "N_新风")}},
     };
@@ -175,7 +218,8 @@ TEST_F(Screen, ListsEachKindOfDevice) {
             sync(TY_CTRL_INFO_ALL);
             const JSON_PTR file = list_file();
             TEXTS entries;
-            for (auto* dev = cJSON_GetObjectItem(file->child->child, "devs")->child; dev; dev = dev->next)
+            for (auto* dev = cJSON_GetObjectItem(file->child->child, "devs")->child; dev;
+                 dev = dev->next)
                 entries.push_back(bare(json_text(dev)));
             EXPECT_THAT(entries, testing::UnorderedElementsAreArray(c.entries));
             EXPECT_THAT(home_.open_ids(), ElementsAre("d"));
@@ -183,23 +227,29 @@ TEST_F(Screen, ListsEachKindOfDevice) {
 }
 
 TEST_F(Screen, GetsBothListsAtTheStartAsMessagesAndFiles) {
-    home_.devices = {{"d", "cz", {dp("home_ctrl_socket_switch", true)}, "p", {}, "a\"\n\33[34;1mdbRam:\n"}};
+    home_.devices = {
+        {"d", "cz", {dp("home_ctrl_socket_switch", true)}, "p", {}, "a\"\n\33[34;1mdbRam:\n"}};
     home_.devices[0].online = false;
     home_.rooms = {{7, "Hall", 0, {}}};
     home_.scenes = {{"s1", "Night", ""}};
-    EXPECT_THAT(start(), ElementsAre(HasSubstr("offline:true"), "{cloud_rori_scene_list:[{s1:Night}]}"));
-    EXPECT_EQ(json_text(list_file()),
-              R"({"cloud_rori_device_list":[{"room_id":7,"room_nm":"Hall","devs":[]},)"
-              R"({"room_id":-1,"room_nm":"","devs":[{"id":"d","nm":"a\"\n\u001b[34;1mdbRam:\n","type":7,)"
-              R"("attrs":{"com_onoff":true},"warning":false,"offline":false}]}]})");
+    EXPECT_THAT(start(),
+                ElementsAre(HasSubstr("offline:true"), "{cloud_rori_scene_list:[{s1:Night}]}"));
+    EXPECT_EQ(
+        json_text(list_file()),
+        R"({"cloud_rori_device_list":[{"room_id":7,"room_nm":"Hall","devs":[]},)"
+        R"({"room_id":-1,"room_nm":"","devs":[{"id":"d","nm":"a\"\n\u001b[34;1mdbRam:\n","type":7,)"
+        R"("attrs":{"com_onoff":true},"warning":false,"offline":false}]}]})");
     EXPECT_EQ(file_text(SCREEN_LISTS[1]),
               "{\n\t\"cloud_rori_scene_list\":\t[{\n\t\t\t\"s1\":\t\"Night\"\n\t\t}]\n}");
     EXPECT_EQ(fs::status(SCREEN_LISTS[0]).permissions(), fs::perms(0644));
 }
 
 TEST_F(Screen, IsToldEachReportByItsAttribute) {
-    home_.devices = {lamp("lamp"), dimmer(50, 20, 80, "dim"), {"kg", "kg", {dp("switch_1", false)}},
-                     {"cl", "cl", {dp("percent_control", 5)}}, thermostat("ac", {}, "ac"),
+    home_.devices = {lamp("lamp"),
+                     dimmer(50, 20, 80, "dim"),
+                     {"kg", "kg", {dp("switch_1", false)}},
+                     {"cl", "cl", {dp("percent_control", 5)}},
+                     thermostat("ac", {}, "ac"),
                      thermostat("value3", {}, "wk3")};
     start();
     const struct {
@@ -239,7 +289,8 @@ TEST_F(Screen, IsToldEachReportByItsAttribute) {
     EXPECT_EQ(file_text(SCREEN_LISTS[0]), file);
 
     home_.rooms = {{7, "Hall", 0, {"cl", "ac"}}};
-    EXPECT_THAT(sync(TY_CTRL_INFO_ROOMS), ElementsAre(AllOf(HasSubstr("com_pos:66"), HasSubstr("2200"))));
+    EXPECT_THAT(sync(TY_CTRL_INFO_ROOMS),
+                ElementsAre(AllOf(HasSubstr("com_pos:66"), HasSubstr("2200"))));
 }
 
 TEST_F(Screen, GetsAZoneThatAReportInstalls) {
@@ -253,7 +304,9 @@ TEST_F(Screen, GetsAZoneThatAReportInstalls) {
 
 TEST_F(Screen, FollowsTheHomeFromSyncToSync) {
     auto& devices = home_.devices;
-    const auto change = [](TY_CTRL_DEV_CHANGE_E kind, const char* id) { dev_change_cb({kind, id}); };
+    const auto change = [](TY_CTRL_DEV_CHANGE_E kind, const char* id) {
+        dev_change_cb({kind, id});
+    };
     const struct {
         const char* what;
         std::function<void()> act;
@@ -261,21 +314,53 @@ TEST_F(Screen, FollowsTheHomeFromSyncToSync) {
         TEXTS open;
     } steps[] = {
         {"two at once, and one without entries",
-         [&] { devices = {lamp("$G_12"), lamp("$G_1"), {"door", "mcs"}}; }, "-1[$G_12 $G_1]", {"$G_1", "$G_12", "door"}},
+         [&] {
+             devices = {lamp("$G_12"), lamp("$G_1"), {"door", "mcs"}};
+         },
+         "-1[$G_12 $G_1]",
+         {"$G_1", "$G_12", "door"}},
         {"nothing", [] {}, nullptr, {"$G_1", "$G_12", "door"}},
-        {"a room", [&] { home_.rooms = {{7, "Hall", 0, {"$G_1", "late"}}}; }, "7[$G_1] -1[$G_12]", {"$G_1", "$G_12", "door"}},
-        {"an open fails", [&] { devices.push_back(lamp("late")), devices[3].opens = false; }, nullptr, {"$G_1", "$G_12", "door"}},
-        {"and works", [&] { devices[3].opens = true; }, "7[$G_1 late] -1[$G_12]", {"$G_1", "$G_12", "door", "late"}},
-        {"hidden", [&] { devices[1].shown = devices[2].shown = false; }, "7[late] -1[$G_12]", {"$G_12", "late"}},
-        {"restored", [&] { devices[1].shown = true; }, "7[$G_1 late] -1[$G_12]", {"$G_1", "$G_12", "late"}},
-        {"deleted, then an update", [&] { devices.pop_back(), change(TY_CTRL_DEV_DEL, "late"), change(TY_CTRL_DEV_UPDATE, "$G_1"); },
-         "7[$G_1] -1[$G_12]", {"$G_1", "$G_12"}},
+        {"a room",
+         [&] {
+             home_.rooms = {{7, "Hall", 0, {"$G_1", "late"}}};
+         },
+         "7[$G_1] -1[$G_12]",
+         {"$G_1", "$G_12", "door"}},
+        {"an open fails",
+         [&] { devices.push_back(lamp("late")), devices[3].opens = false; },
+         nullptr,
+         {"$G_1", "$G_12", "door"}},
+        {"and works",
+         [&] { devices[3].opens = true; },
+         "7[$G_1 late] -1[$G_12]",
+         {"$G_1", "$G_12", "door", "late"}},
+        {"hidden",
+         [&] { devices[1].shown = devices[2].shown = false; },
+         "7[late] -1[$G_12]",
+         {"$G_12", "late"}},
+        {"restored",
+         [&] { devices[1].shown = true; },
+         "7[$G_1 late] -1[$G_12]",
+         {"$G_1", "$G_12", "late"}},
+        {"deleted, then an update",
+         [&] {
+             devices.pop_back(), change(TY_CTRL_DEV_DEL, "late"),
+                 change(TY_CTRL_DEV_UPDATE, "$G_1");
+         },
+         "7[$G_1] -1[$G_12]",
+         {"$G_1", "$G_12"}},
         {"no list can be had", [&] { home_.list_failure = -1; }, nullptr, {"$G_1", "$G_12"}},
-        {"the last room goes", [&] { home_.list_failure = 0, home_.rooms.clear(); }, "-1[$G_12 $G_1]", {"$G_1", "$G_12"}},
-        {"another product", [&] {
+        {"the last room goes",
+         [&] { home_.list_failure = 0, home_.rooms.clear(); },
+         "-1[$G_12 $G_1]",
+         {"$G_1", "$G_12"}},
+        {"another product",
+         [&] {
              devices[0] = thermostat("value3", {}, "$G_12");
              home_.tell("$G_12", [](const auto& cbs) { cbs.dps_update_cb(); });
-         }, "-1[$G_12_ac $G_12_uh $G_12_fa $G_1]", {"$G_1", "$G_12"}},
+         },
+         "-1[$G_12_ac $G_12_uh $G_12_fa $G_1]",
+         {"$G_1", "$G_12"}},
         {"the last devices go", [&] { devices.clear(); }, "-1[]", {}},
     };
     start();
@@ -294,14 +379,18 @@ TEST_F(Screen, FollowsTheHomeFromSyncToSync) {
 
 TEST_F(Screen, IsToldOnlyTheNamesAndOnlineStatesThatChange) {
     const std::vector gangs = {dp("switch_1", true), dp("switch_2", true)};
-    home_.devices = {lamp("a"), thermostat("value3", {dp(129, false)}, "b"),
+    home_.devices = {lamp("a"),
+                     thermostat("value3", {dp(129, false)}, "b"),
                      {"c", "kg", gangs, "p", {}, "N", {{"switch_1", "One"}}},
                      {"d", "kg", {gangs[0]}, "first", {}, "N", {{"switch_1", "One"}}}};
     start();
     for (FAKE_DEVICE_S& device : home_.devices) device.name = "X";
-    EXPECT_THAT(items([] { dev_name_update_cb({"a", "X"}); }),
-                ElementsAre(active("id:a,nm:X"), active("id:b_ac,nm:X_空调"), active("id:b_uh,nm:X_地暖"),
-                            active("id:c_switch_2,nm:X"), active("id:d_switch_1,nm:X")));
+    EXPECT_THAT(
+        items([] {
+            dev_name_update_cb({"a", "X"});
+        }),
+        ElementsAre(active("id:a,nm:X"), active("id:b_ac,nm:X_空调"), active("id:b_uh,nm:X_地暖"),
+                    active("id:c_switch_2,nm:X"), active("id:d_switch_1,nm:X")));
     home_.device("c").dp_names = {{"switch_2", "Two"}};
     home_.tell("c", [](const auto& cbs) { cbs.dp_name_update_cb({"c", "switch_2", "Two"}); });
     EXPECT_THAT(items(), ElementsAre(active("id:c_switch_1,nm:X"), active("id:c_switch_2,nm:Two")));
@@ -309,7 +398,8 @@ TEST_F(Screen, IsToldOnlyTheNamesAndOnlineStatesThatChange) {
 
     home_.device("c").online = home_.device("a").online = false;
     home_.tell("c", [](const auto& cbs) { cbs.dev_online_cb({"c", false}); });
-    EXPECT_THAT(items(), ElementsAre(active("id:c_switch_1,offline:true},{id:c_switch_2,offline:true")));
+    EXPECT_THAT(items(),
+                ElementsAre(active("id:c_switch_1,offline:true},{id:c_switch_2,offline:true")));
     EXPECT_THAT(sync(), ElementsAre(active("id:a,offline:true")));
 }
 
@@ -338,7 +428,10 @@ TEST_F(Screen, HearsOfItsOwnDeviceOnceThatIsInTheHome) {
     EXPECT_EQ(home_.opens, 1u);
     home_.tell("me", [](const auto& cbs) { cbs.dp_name_update_cb({"me", "switch_1", "Own"}); });
     EXPECT_THAT(items(), ElementsAre("{local_device_light_name:[]}"));
-    EXPECT_THAT(items([] { local_dev_obj_cmd({.cid = "", .mb_id = "", .dps = {dp_make(1, PROP_BOOL, 1)}}); }), IsEmpty());
+    EXPECT_THAT(items([] {
+                    local_dev_obj_cmd({.cid = "", .mb_id = "", .dps = {dp_make(1, PROP_BOOL, 1)}});
+                }),
+                IsEmpty());
 }
 
 TEST_F(Screen, GetsTheCodeWhileTheCoreStillStarts) {
@@ -366,7 +459,9 @@ TEST_F(Screen, ReadsOnlyWholeMessagesAndFilesInAStorm) {
     std::vector<std::jthread> threads;
     const auto repeat = [&](std::function<void()> act) {
         threads.emplace_back([act](std::stop_token stop) {
-            for (; !stop.stop_requested(); std::this_thread::sleep_for(std::chrono::microseconds(500))) act();
+            for (; !stop.stop_requested();
+                 std::this_thread::sleep_for(std::chrono::microseconds(500)))
+                act();
         });
     };
     during_start = [&] {
@@ -395,12 +490,15 @@ TEST_F(Screen, ReadsOnlyWholeMessagesAndFilesInAStorm) {
 
 TEST_F(Screen, CommandsReachTheDpOfTheirEntry) {
     const std::string SHORT(16, 's'), LONG = "an_id_ac_of_25_characters";
-    home_.devices = {{SHORT, "kg", {dp("switch_2", true)}}, dimmer(1, 20, 80, LONG),
-                     {"free", "tgkg", {dp("bright_value_2", 1)}}, lamp("lamp"),
+    home_.devices = {{SHORT, "kg", {dp("switch_2", true)}},
+                     dimmer(1, 20, 80, LONG),
+                     {"free", "tgkg", {dp("bright_value_2", 1)}},
+                     lamp("lamp"),
                      {"one", "dj", {dp("switch_led", true)}, "oneid"},
                      {"cl", "cl", {dp("percent_control_2", 1)}},
                      {"cz", "cz", {dp("home_ctrl_socket_switch", true)}},
-                     thermostat("floor", {}, "wk"), thermostat("enum3", {}, "x_ac")};
+                     thermostat("floor", {}, "wk"),
+                     thermostat("enum3", {}, "x_ac")};
     home_.scenes = {{"s1", "Night", ""}};
     const struct {
         std::string id;

@@ -1,5 +1,5 @@
-#include "tools/home/screen.h"
 #include "tools/home/home.h"
+#include "tools/home/screen.h"
 
 #include <algorithm>
 #include <chrono>

@@ -46,7 +46,8 @@ bool Home::wait_for_code(const Machine& panel) const {
     const auto end = std::chrono::steady_clock::now() + HOME_WAIT_MS * 1ms;
     for (; std::chrono::steady_clock::now() < end; std::this_thread::sleep_for(20ms)) {
         const std::string root = "/proc/" + std::to_string(panel.program.pid()) + "/root";
-        if (std::error_code error; std::filesystem::exists(root + SCREEN_QRCODE, error)) return true;
+        if (std::error_code error; std::filesystem::exists(root + SCREEN_QRCODE, error))
+            return true;
     }
     return false;
 }

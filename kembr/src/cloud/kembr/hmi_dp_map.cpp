@@ -295,8 +295,7 @@ std::string hmi_dp_name(const HmiDevice& entry, std::span<const RORI_HOME_CTRL_D
 }
 
 bool hmi_takes_custom_dp(const HmiDevice& entry, const HmiDp& dp) {
-    return std::ranges::count(entry.dp_ids, dp.id) > 0 ||
-           find_row(entry, dp);
+    return std::ranges::count(entry.dp_ids, dp.id) > 0 || find_row(entry, dp);
 }
 
 std::optional<HmiAttr> hmi_apply_dp(HmiDevice& entry, const HmiDp& dp) {

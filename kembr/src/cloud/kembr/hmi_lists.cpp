@@ -56,13 +56,19 @@ HmiDevice* first_of(std::span<const std::shared_ptr<HmiDevice>> entries, const a
     return nullptr;
 }
 
+HmiDevice* found_as(const char* what, HmiDevice* entry) {
+    if (entry) KIT_LINE("%s", what);
+    return entry;
+}
+
 void log_rooms(std::span<const HmiRoom> rooms) {
     for (int position = 0; const HmiRoom& room : rooms) {
         const std::string name = uni_printable(room.room_name);
         const int dev_count = int(room.devs.size());
         KIT_LINE("%s", DASHES);
         if (&room == &rooms.back())
-            KIT_LINE("注册其他房间->[%d] [%s] 存在[%d]个设备", room.room_id, name.c_str(), dev_count);
+            KIT_LINE("注册其他房间->[%d] [%s] 存在[%d]个设备", room.room_id, name.c_str(),
+                     dev_count);
         else
             KIT_LINE("注册第%d个房间->[%d] [%s] 存在[%d]个设备", ++position, room.room_id,
                      name.c_str(), dev_count);
@@ -402,29 +408,39 @@ RORI_HOME_CTRL_DEV_DES_S HmiLists::get_fd_by_id(const std::string& dev_id) const
 HmiDevice* HmiLists::get_devs_by_devID(const std::string& entry_id) const {
     const auto fits = [&](const HmiDevice& entry) { return entry.id == entry_id; };
     for (const auto& [id, device] : devices_)
-        if (HmiDevice* entry = first_of(device.entries, fits)) return entry;
+        if (HmiDevice* entry = first_of(device.entries, fits)) return found_as("find it", entry);
     return nullptr;
 }
 
 HmiDevice* HmiLists::getDevsByDevID_ForSingleDev(const std::string& dev_id) const {
-    return first_of(get_devs_by_suffix(dev_id), [](const HmiDevice&) { return true; });
+    const auto entries = get_devs_by_suffix(dev_id);
+    return entries.empty() ? nullptr : found_as("find it", entries[0].get());
 }
 
 HmiDevice* HmiLists::get_dev_by_customer_dpID(const std::string& dev_id, const HmiDp& dp) const {
-    return first_of(get_devs_by_suffix(dev_id),
-                    [&](const HmiDevice& entry) { return hmi_takes_custom_dp(entry, dp); });
+    HmiDevice* entry = first_of(get_devs_by_suffix(dev_id),
+                                [&](const HmiDevice& one) { return hmi_takes_custom_dp(one, dp); });
+    if (entry) KIT_LINE("find it [%s]", uni_printable(entry->id).c_str());
+    return entry;
 }
 
-HmiDevice* HmiLists::get_dev_by_devID_in_devs(const std::string& dev_id,
-                                              std::string_view code) const {
+HmiDevice* HmiLists::get_dev_by_devID_in_rooms(const std::string& dev_id,
+                                               std::string_view code) const {
     return first_of(get_devs_by_suffix(dev_id),
                     [&](const HmiDevice& entry) { return entry.has_code(code); });
 }
 
+HmiDevice* HmiLists::get_dev_by_devID_in_devs(const std::string& dev_id,
+                                              std::string_view code) const {
+    if (HmiDevice* entry = get_dev_by_devID_indevs(dev_id, code)) return entry;
+    return found_as("find general dev", get_dev_by_devID_in_rooms(dev_id, code));
+}
+
 HmiDevice* HmiLists::get_dev_by_devID_indevs(const std::string& dev_id,
                                              std::string_view code) const {
-    HmiDevice* entry = get_dev_by_devID_in_devs(dev_id, code);
-    return entry && entry->split_codes ? entry : nullptr;
+    HmiDevice* entry = get_dev_by_devID_in_rooms(dev_id, code);
+    if (!entry || !entry->split_codes) return nullptr;
+    return found_as(entry->type == HMI_DIMMER ? "find light dim" : "find light.curtain dev", entry);
 }
 
 }  // namespace app

@@ -36,9 +36,9 @@ public:
 
     // --- syncs
 
-    void init_hmi_lists();        // reads all, and tells and writes both lists
+    void init_hmi_lists();         // reads all, and tells and writes both lists
     void unreg_all_rori_device();  // the entries stay until they are read anew
-    void update_hmi_devList();    // and the rooms, which may have come before their devices
+    void update_hmi_devList();     // and the rooms, which may have come before their devices
     void update_hmi_roomList();
     void update_hmi_sceneList();
 
@@ -57,16 +57,14 @@ public:
     RORI_HOME_CTRL_DEV_DES_S get_fd_by_id(const std::string& dev_id) const;
     bool has_dev(const std::string& dev_id) const { return devices_.contains(dev_id); }
 
-    // Each gives an entry, or null.
+    // Each gives an entry, or null. The rooms hold the same records as the devices.
     HmiDevice* get_devs_by_devID(const std::string& entry_id) const;
     HmiDevice* getDevsByDevID_ForSingleDev(const std::string& dev_id) const;  // its first
     HmiDevice* get_dev_by_customer_dpID(const std::string& dev_id, const HmiDp& dp) const;
     HmiDevice* get_dev_by_devID_in_devs(const std::string& dev_id, std::string_view code) const;
     HmiDevice* get_dev_by_devID_indevs(const std::string& dev_id,
                                        std::string_view code) const;  // only a gang or a channel
-    HmiDevice* get_dev_by_devID_in_rooms(const std::string& dev_id, std::string_view code) const {
-        return get_dev_by_devID_in_devs(dev_id, code);  // the rooms hold the same records
-    }
+    HmiDevice* get_dev_by_devID_in_rooms(const std::string& dev_id, std::string_view code) const;
 
 private:
     struct Device {

@@ -40,7 +40,8 @@ constexpr struct {
     {ONOFF, "com_onoff", [](STATE s) { return cJSON_CreateBool(s.onoff); }},
     {SET_TEMP, "com_set_temp", [](STATE s) { return cJSON_CreateNumber(double(s.set_temp)); }},
     {MODE, "com_mode", [](STATE s) { return cJSON_CreateString(s.mode.c_str()); }},
-    {WIND_SPEED, "com_wind_speed", [](STATE s) { return cJSON_CreateString(s.wind_speed.c_str()); }},
+    {WIND_SPEED, "com_wind_speed",
+     [](STATE s) { return cJSON_CreateString(s.wind_speed.c_str()); }},
     {LEVEL, "com_level", [](STATE s) { return cJSON_CreateNumber(s.level); }},
     {COLOR_TEMP, "com_color_temp", [](STATE s) { return cJSON_CreateNumber(s.color_temp); }},
     {POS, "com_pos", [](STATE s) { return cJSON_CreateNumber(s.position); }},
@@ -141,7 +142,7 @@ std::string hmi_text(const cJSON* tree) {
     return text ? text.get() : "";
 }
 
-JSON_PTR hmi_envelope(JSON_PTR item, const char* name) {
+KembrUiMessage hmi_envelope(JSON_PTR item, const char* name) {
     JSON_PTR envelope(cJSON_CreateObject());
     cJSON_AddStringToObject(envelope.get(), "name", name);
     cJSON_AddNumberToObject(envelope.get(), "seq", 111);
@@ -150,7 +151,7 @@ JSON_PTR hmi_envelope(JSON_PTR item, const char* name) {
     return envelope;
 }
 
-void hmi_print(JSON_PTR envelope) {
+void hmi_print(KembrUiMessage envelope) {
     cJSON_ReplaceItemInObject(envelope.get(), "name", cJSON_CreateString("wr"));
     KIT_GOOD("dbRam:\n%s\n", hmi_text(envelope.get()).c_str());
 }

@@ -37,8 +37,9 @@ JSON_PTR hmi_report_item(const HmiDevice& entry, HmiAttr attr);
 
 std::string hmi_text(const cJSON* tree);  // one member a line
 
-JSON_PTR hmi_envelope(JSON_PTR item, const char* name);
-void hmi_print(JSON_PTR envelope);  // in one write, under the name "wr"
+using KembrUiMessage = JSON_PTR;  // {"name", "seq", "appid", "items_dat": [item]}
+KembrUiMessage hmi_envelope(JSON_PTR item, const char* name);
+void hmi_print(KembrUiMessage envelope);  // in one write, under the name "wr"
 
 // Replaces the file unless it holds that text; a reader never finds half of it. Makes no
 // folder. A failure is logged.

@@ -36,9 +36,9 @@ constexpr NAME_S AIR_CONDITIONER_MODES[] = {{"cold", 2}, {"hot", 4},  {"wind", 8
                                             {"wet", 16}, {"auto", 1}, {"preheat"},
                                             {"dry"},     {"relaxed"}, {"deepsleep"}};
 constexpr NAME_S FLOOR_HEATING_MODES[] = {{"none", 0}, {"sleep", 1}, {"eco", 2}, {"out", 3}};
-constexpr NAME_S FRESH_AIR_MODES[] = {
-    {"pangtong_off", 8}, {"pangtong", 4}, {"heat_exchange", 2}, {"auto", 1}, {"fa"}, {"dry"},
-    {"dry_fa"}};
+constexpr NAME_S FRESH_AIR_MODES[] = {{"pangtong_off", 8}, {"pangtong", 4}, {"heat_exchange", 2},
+                                      {"auto", 1},         {"fa"},          {"dry"},
+                                      {"dry_fa"}};
 constexpr NAME_S FAN_SPEEDS[] = {{"ulow", 1},   {"low", 2},   {"mlow", 4}, {"mid", 8},
                                  {"mhigh", 16}, {"high", 32}, {"uhigh"}};
 

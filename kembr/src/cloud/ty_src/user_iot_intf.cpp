@@ -107,7 +107,8 @@ int user_home_ctrl_svc_init() {
         PR_ERR("ret:%d", ret);
         return ret;
     }
-    return rori_home_control_init(cfg, {.all_info_sync_cb = app::tamlo_rori_home_control_all_info_sync_event});
+    return rori_home_control_init(
+        cfg, {.all_info_sync_cb = app::tamlo_rori_home_control_all_info_sync_event});
 }
 
 int user_svc_init(bool is_oem, bool /*is_pre*/) {

@@ -107,8 +107,8 @@ struct REQUEST_S {
     // None for a number that this connection wasn't given, which home control refuses.
     RORI_HOME_CTRL_DEV_DES_S handle() const {
         const auto found = session.handles.find(number());
-        const bool is_known = found != session.handles.end() &&
-                              json_number(json, "devDes") == double(found->first);
+        const bool is_known =
+            found != session.handles.end() && json_number(json, "devDes") == double(found->first);
         return is_known ? found->second : RORI_HOME_CTRL_DEV_DES_S{};
     }
     int answer_code(int ret) {
@@ -163,7 +163,8 @@ int __server_open_dev(REQUEST_S& request) {
         return OPRT_NOT_FOUND;
     }
     session.handles[session.last_number = number] = handle;
-    request.data = R"({"devID":)" + json_quoted(dev_id) + R"(,"devDes": )" + to_string(number) + '}';
+    request.data =
+        R"({"devID":)" + json_quoted(dev_id) + R"(,"devDes": )" + to_string(number) + '}';
     return OPRT_OK;
 }
 
@@ -193,8 +194,8 @@ int __server_get_dp_value(REQUEST_S& request) {
     }
     const std::string value = value_text(dp);
     if (value.empty()) return OPRT_NOT_FOUND;
-    request.data =
-        request.number_member() + R"(, "code":)" + json_quoted(code) + R"(, "value":)" + value + '}';
+    request.data = request.number_member() + R"(, "code":)" + json_quoted(code) + R"(, "value":)" +
+                   value + '}';
     return OPRT_OK;
 }
 

@@ -59,17 +59,21 @@ ROUTINE_S test_home_ctrl_light() {
     return {BRIEF_FIRST,
             "switch_led work_mode home_ctrl_light_bright home_ctrl_light_temp "
             "home_ctrl_light_colour home_ctrl_light_scene",
-            {on("switch_led"), choice("work_mode", "colour"),
-             {RORI_HOME_CTRL_LIGHT_BRIGHT, RORI_HOME_CTRL_PROP_INT_SCALE, RORI_HOME_CTRL_INT_SCALE_S{10, 1}},
+            {on("switch_led"),
+             choice("work_mode", "colour"),
+             {RORI_HOME_CTRL_LIGHT_BRIGHT, RORI_HOME_CTRL_PROP_INT_SCALE,
+              RORI_HOME_CTRL_INT_SCALE_S{10, 1}},
              number(RORI_HOME_CTRL_LIGHT_TEMP, 10),
-             {RORI_HOME_CTRL_LIGHT_COLOUR, RORI_HOME_CTRL_PROP_COLOUR, RORI_HOME_CTRL_COLOUR_S{116, 924, 85}},
+             {RORI_HOME_CTRL_LIGHT_COLOUR, RORI_HOME_CTRL_PROP_COLOUR,
+              RORI_HOME_CTRL_COLOUR_S{116, 924, 85}},
              {RORI_HOME_CTRL_LIGHT_SCENE, RORI_HOME_CTRL_PROP_SCENE, RORI_HOME_CTRL_SCENE_S{}}},
             "light"};
 }
 
 ROUTINE_S test_home_ctrl_switch() {
     return {ONLINE_NAME | CUSTOM_NAMES | BRIEF,
-            "switch_1 switch_2 switch_3 switch_4 switch_5 switch_6", {on("switch_1")}};
+            "switch_1 switch_2 switch_3 switch_4 switch_5 switch_6",
+            {on("switch_1")}};
 }
 
 ROUTINE_S test_home_ctrl_socket() {
@@ -77,7 +81,8 @@ ROUTINE_S test_home_ctrl_socket() {
 }
 
 ROUTINE_S test_home_ctrl_ac() {
-    return {LAST_WRITE, "switch temp_current power_consumption",
+    return {LAST_WRITE,
+            "switch temp_current power_consumption",
             {on("switch"), number("temp_set", 20), choice("mode", "cold"),
              choice("fan_speed_enum", "auto"),
              on("mode_eco heat light lock switch_vertical swing_3d sleep health cleaning"),
@@ -85,7 +90,8 @@ ROUTINE_S test_home_ctrl_ac() {
 }
 
 ROUTINE_S test_home_ctrl_curtain() {
-    return {PLAIN, "control percent_control percent_state work_state",
+    return {PLAIN,
+            "control percent_control percent_state work_state",
             {choice("control", "close"), choice("control", "stop"), number("percent_control", 66),
              choice("mode", "night"), choice("control_back_mode", "forward"), off("auto_power"),
              choice("countdown_set", "2h")},
@@ -123,18 +129,33 @@ ROUTINE_S test_home_ctrl_temp_ctrl() {
             "countdown sensor_choose backlight backlight_enum temp_unit_convert loop_mode "
             "fan_speed_enum work_state work_power temp_current window_state temp_current_f "
             "valve_state countdown_left battery_percentage humidity",
-            {on("switch"), choice("mode", "cold"),
+            {on("switch"),
+             choice("mode", "cold"),
              on("eco anion light sound factory_reset window_check sleep frost valve_check "
                 "switch_vertical switch_horizontal"),
-             choice("fan_horizontal fan_vertical", "30"), number("temp_set", 22),
-             number("upper_temp", 30), number("lower_temp", 10), number("temp_set_f", 68),
-             number("upper_temp_f", 87), number("lower_temp_f", 51), choice("capacity_set", "2000W"),
-             number("temp_correction", 0), choice("level", "low"), choice("work_days", "5_2"),
-             number("holiday_temp_set", 20), number("holiday_temp_set_f", 68),
-             number("holiday_days_set", 49), text("holiday_set", "holiday_set"), on("child_lock"),
-             choice("countdown", "cancel"), choice("sensor_choose", "in"), number("backlight", 50),
-             choice("backlight_enum", "closed"), choice("temp_unit_convert", "c"),
-             choice("loop_mode", "auto"), choice("fan_speed_enum", "low")}};
+             choice("fan_horizontal fan_vertical", "30"),
+             number("temp_set", 22),
+             number("upper_temp", 30),
+             number("lower_temp", 10),
+             number("temp_set_f", 68),
+             number("upper_temp_f", 87),
+             number("lower_temp_f", 51),
+             choice("capacity_set", "2000W"),
+             number("temp_correction", 0),
+             choice("level", "low"),
+             choice("work_days", "5_2"),
+             number("holiday_temp_set", 20),
+             number("holiday_temp_set_f", 68),
+             number("holiday_days_set", 49),
+             text("holiday_set", "holiday_set"),
+             on("child_lock"),
+             choice("countdown", "cancel"),
+             choice("sensor_choose", "in"),
+             number("backlight", 50),
+             choice("backlight_enum", "closed"),
+             choice("temp_unit_convert", "c"),
+             choice("loop_mode", "auto"),
+             choice("fan_speed_enum", "low")}};
 }
 
 ROUTINE_S test_home_ctrl_air_purifier() {
@@ -158,20 +179,22 @@ ROUTINE_S test_home_ctrl_airer() {
 }
 
 ROUTINE_S test_home_ctrl_sockets() {
-    return {WRITES_FIRST,
-            "switch switch_1 switch_2 switch_3 switch_4 switch_5 switch_6 "
-            "countdown_1 countdown_2 countdown_3 countdown_4 countdown_5 countdown_6 "
-            "switch_usb1 switch_usb2 switch_usb3 switch_usb4 switch_usb5 switch_usb6 "
-            "countdown_usb1 countdown_usb2 countdown_usb3 countdown_usb4 countdown_usb5 "
-            "countdown_usb6 child_lock relay_status light_mode switch_backlight cur_current "
-            "cur_power cur_voltage",
-            {off("switch switch_1 switch_2 switch_3 switch_4 switch_5 switch_6"),
-             number("countdown_1 countdown_2 countdown_3 countdown_4 countdown_5 countdown_6", 43200),
-             on("switch_usb1 switch_usb2 switch_usb3 switch_usb4 switch_usb5 switch_usb6"),
-             number("countdown_usb1 countdown_usb2 countdown_usb3 countdown_usb4 countdown_usb5 "
-                    "countdown_usb6", 43200),
-             on("child_lock"), choice("relay_status", "power_on"), choice("light_mode", "none"),
-             on("switch_backlight")}};
+    return {
+        WRITES_FIRST,
+        "switch switch_1 switch_2 switch_3 switch_4 switch_5 switch_6 "
+        "countdown_1 countdown_2 countdown_3 countdown_4 countdown_5 countdown_6 "
+        "switch_usb1 switch_usb2 switch_usb3 switch_usb4 switch_usb5 switch_usb6 "
+        "countdown_usb1 countdown_usb2 countdown_usb3 countdown_usb4 countdown_usb5 "
+        "countdown_usb6 child_lock relay_status light_mode switch_backlight cur_current "
+        "cur_power cur_voltage",
+        {off("switch switch_1 switch_2 switch_3 switch_4 switch_5 switch_6"),
+         number("countdown_1 countdown_2 countdown_3 countdown_4 countdown_5 countdown_6", 43200),
+         on("switch_usb1 switch_usb2 switch_usb3 switch_usb4 switch_usb5 switch_usb6"),
+         number("countdown_usb1 countdown_usb2 countdown_usb3 countdown_usb4 countdown_usb5 "
+                "countdown_usb6",
+                43200),
+         on("child_lock"), choice("relay_status", "power_on"), choice("light_mode", "none"),
+         on("switch_backlight")}};
 }
 
 ROUTINE_S test_home_ctrl_sensor() {
@@ -179,7 +202,8 @@ ROUTINE_S test_home_ctrl_sensor() {
 }
 
 ROUTINE_S test_home_ctrl_gas_alarm_sensor() {
-    return {PLAIN, "",
+    return {PLAIN,
+            "",
             {on("muffling"), choice("alarm_ringtone", "1"), number("alarm_time", 30),
              on("self_checking"), choice("alarm_volume", "low"), on("alarm_switch")}};
 }
@@ -189,7 +213,8 @@ ROUTINE_S test_home_ctrl_sos_sensor() {
 }
 
 ROUTINE_S test_home_control_sofa() {
-    return {ONLINE_NAME | BRIEF, "switch stop child_lock lie_low head_run whole_run mode",
+    return {ONLINE_NAME | BRIEF,
+            "switch stop child_lock lie_low head_run whole_run mode",
             {on("switch stop child_lock lie_low"), number("head_run whole_run", 10),
              choice("mode", "reading")}};
 }
@@ -219,10 +244,16 @@ ROUTINE_S tv() {
     return {ONLINE_NAME | BRIEF,
             "back channel channel_change channel_name direction_control enter exit input mute "
             "sleep switch tv_home tv_menu switch video_control volume_set",
-            {on("back"), number("channel", 10), text("channel_name", "test1"),
-             choice("direction_control", "up"), on("enter"), {"exit", PROP_BOOL, 10},
-             choice("input", "hdmi1"), on("mute sleep switch tv_home tv_menu"),
-             choice("video_control", "play"), number("volume_set", 80)}};
+            {on("back"),
+             number("channel", 10),
+             text("channel_name", "test1"),
+             choice("direction_control", "up"),
+             on("enter"),
+             {"exit", PROP_BOOL, 10},
+             choice("input", "hdmi1"),
+             on("mute sleep switch tv_home tv_menu"),
+             choice("video_control", "play"),
+             number("volume_set", 80)}};
 }
 
 constexpr struct {
@@ -265,7 +296,8 @@ RORI_HOME_CTRL_DEV_CBS_S callbacks_for(unsigned variations) {
     };
     if (variations & ONLINE_NAME) {
         cbs.dev_online_cb = [](const TY_CTRL_ONLINE_EVENT_S& event) {
-            PR_DEBUG("dev_id:%s, online_stat:%d", uni_printable(event.dev_id).c_str(), event.online);
+            PR_DEBUG("dev_id:%s, online_stat:%d", uni_printable(event.dev_id).c_str(),
+                     event.online);
         };
         cbs.dp_name_update_cb = [](const TY_CTRL_DP_NAME_EVENT_S& event) {
             PR_DEBUG("dev_id:%s, dp_code:%s, dp_name:%s", uni_printable(event.dev_id).c_str(),
@@ -365,7 +397,8 @@ void run(const std::string& dev_id, const ROUTINE_S& routine) {
     const HANDLE handle = rori_home_ctrl_dev_open(dev_id, callbacks_for(routine.variations));
     try_device(handle, shown_id, routine);
     if (const int ret = handle ? rori_home_ctrl_dev_close(handle) : OPRT_OK)
-        PR_ERR("rori_home_ctrl_%s_close err:%d, dev_id:%s", routine.closed_as, ret, shown_id.c_str());
+        PR_ERR("rori_home_ctrl_%s_close err:%d, dev_id:%s", routine.closed_as, ret,
+               shown_id.c_str());
 }
 
 }  // namespace
