@@ -19,22 +19,6 @@ int get_cur_channel(uint8_t&) {
     return OPRT_NOT_SUPPORTED;
 }
 
-int gw_upd_nc_type(const GW_WSM&) {
-    return OPRT_OK;
-}
-
-int netcfg_module_init() {
-    return OPRT_OK;
-}
-
-int user_netcfg_register() {
-    return OPRT_OK;
-}
-
-int wf_nw_cfg_register(uint8_t) {
-    return OPRT_OK;
-}
-
-int ap_netcfg_register(uint8_t) {
+int rori_iot_wifi_netcfg_init(uint8_t, GW_WSM) {
     return OPRT_OK;
 }

@@ -55,8 +55,8 @@ GW_IOT_CBS_S core_callbacks() {
 }
 
 struct ENTITY_S {
+    uint8_t mthd;
     uint8_t wifi_start_mode;
-    uint8_t netcfg_type;
     const std::string& product_id;
     const std::string& version;
     std::span<const GW_ATTACH_ATTR_S> attrs;
@@ -88,14 +88,14 @@ int rori_iot_wired_wifi_entity_init(const ENTITY_S& entity) {
         {"rori_svc_wired_get_link_stat ret:", rori_svc_wired_get_link_stat},
         {"rori_wifi_link_init ret:",
          [&] {
-             const uint32_t modes = entity.netcfg_type | entity.wifi_start_mode << 8;
+             const uint32_t modes = entity.mthd | entity.wifi_start_mode << 8;
              no_wifi = rori_wifi_link_init(modes) == OPRT_WIFI_STATE_RESET;
              return OPRT_OK;  // a gateway works without Wi-Fi
          }},
         {"rori_bt_link_init ret:", rori_bt_link_init},
         {"wd_gw_wsm_read ret:", [&] { return read_wsm(stored); }},
         {"rori_iot_wifi_netcfg_init ret:",
-         [&] { return rori_iot_wifi_netcfg_init(entity.netcfg_type, stored); }},
+         [&] { return rori_iot_wifi_netcfg_init(entity.wifi_start_mode, stored); }},
         {"rori_svc_devos_init ret:", [&] { return start_device_os(entity, no_wifi); }},
     };
     return run_steps(steps);
@@ -149,13 +149,13 @@ int rori_iot_sdk_gw_enable(int enable) {
     return OPRT_OK;
 }
 
-int rori_iot_sdk_init(uint8_t /*mode*/, uint8_t wifi_start_mode, uint8_t netcfg_type,
+int rori_iot_sdk_init(uint8_t /*mode*/, uint8_t mthd, uint8_t wifi_start_mode,
                       const std::string& product_id, const std::string& version,
                       std::span<const GW_ATTACH_ATTR_S> attrs) {
     // Without a list the stored attach modules stay as they are.
     if (attrs.empty()) rori_svc_devos_enable_attach_update(0);
     const int ret =
-        rori_iot_wired_wifi_entity_init({wifi_start_mode, netcfg_type, product_id, version, attrs});
+        rori_iot_wired_wifi_entity_init({mthd, wifi_start_mode, product_id, version, attrs});
     if (ret != OPRT_OK) {
         PR_ERR("rori_iot_wired_wifi_entity_init err: %d", ret);
         return ret;

@@ -33,9 +33,9 @@ int rori_iot_init(const std::string& storage_path,
 
 int rori_iot_sdk_gw_enable(int enable);
 
-// The mode is not used; the other two choose how a phone hands over the Wi-Fi's
-// name and password.
-int rori_iot_sdk_init(uint8_t mode, uint8_t wifi_start_mode, uint8_t netcfg_type,
+// The mode is not used; method and start mode choose when and how a phone can hand
+// over the Wi-Fi's name and password (wifi_provisioning/control/wifi_reset.h).
+int rori_iot_sdk_init(uint8_t mode, uint8_t mthd, uint8_t wifi_start_mode,
                       const std::string& product_id, const std::string& version,
                       std::span<const GW_ATTACH_ATTR_S> attrs);
 inline int rori_iot_sdk_init(const std::string& product_id, const std::string& version) {

@@ -264,24 +264,6 @@ int rori_iot_wifi_nw_monitor_reg(NET_STAT_CB tell, uint32_t interval_s) {
     return OPRT_OK;
 }
 
-int rori_iot_wifi_netcfg_init(uint8_t netcfg_type, const GW_WSM& stored) {
-    constexpr uint8_t WITH_PROVISIONING[] = {1, 2, 10};
-    LOG_CALL(gw_upd_nc_type(stored));
-    if (std::ranges::find(WITH_PROVISIONING, stored.nc_tp) == std::end(WITH_PROVISIONING))
-        return OPRT_OK;
-    if (const int ret = netcfg_module_init(); ret != OPRT_OK) {
-        PR_ERR("ret:%d", ret);
-        return ret;
-    }
-    const bool one_of_both = netcfg_type == 2 || netcfg_type == 3;
-    const bool ap = netcfg_type == 0 || netcfg_type == 4 || (one_of_both && stored.nc_tp == 2);
-    const bool ez = netcfg_type == 1 || netcfg_type == 4 || (one_of_both && stored.nc_tp != 2);
-    int ret = user_netcfg_register();
-    if (ez) ret |= wf_nw_cfg_register(netcfg_type);
-    if (ap) ret |= ap_netcfg_register(netcfg_type);
-    return ret;
-}
-
 void sdk_handlers_fill_iot_cbs(GW_IOT_CBS_S& cbs) {
     cbs.active_stat_cb = on_active_stat;
     cbs.upgrade_cb = on_upgrade;

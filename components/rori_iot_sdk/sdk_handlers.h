@@ -36,8 +36,6 @@ int rori_iot_gw_unactive();
 int rori_iot_gw_unregister();  // and goes back to the factory state
 
 int rori_iot_wifi_nw_monitor_reg(NET_STAT_CB tell, uint32_t interval_s);
-// The ways in which a phone can hand over the Wi-Fi's name and password.
-int rori_iot_wifi_netcfg_init(uint8_t netcfg_type, const GW_WSM& stored);
 
 // --- for the SDK's start
 

@@ -341,6 +341,10 @@ int devos_records_clear(const DEVOS_INIT_PARAM_S& firmware) {
     return 0;
 }
 
+void devos_records_load_schema(GW_CNTL_S& gw) {
+    (void)load_schema(gw);
+}
+
 void devos_records_await_restore(const DEVOS_INIT_PARAM_S& firmware) {
     PR_NOTICE("data is lost, need update from cloud");
     (void)gw_cntl_update([&](GW_CNTL_S& gw) {           // can't fail

@@ -30,6 +30,10 @@ int devos_records_clear(const DEVOS_INIT_PARAM_S& firmware);
 // The same in memory only, and still a member of its home.
 void devos_records_await_restore(const DEVOS_INIT_PARAM_S& firmware);
 
+// The data points, which a gateway that started without a home has not loaded.
+// Without its schema it is marked `is_data_lost`. Inside a gw_cntl_update.
+void devos_records_load_schema(GW_CNTL_S& gw);
+
 constexpr std::string_view DEVOS_STRIDE_KEY = "is_stride";
 
 // What is different about the attach modules, for the log; null: nothing.

@@ -12,6 +12,7 @@
 #include "runtime/workq.h"
 #include "storage/rori_ws_db.h"
 #include "svc_devos/rori_devos_answer.h"
+#include "svc_devos/rori_devos_records.h"
 #include "svc_devos/rori_svc_devos.h"
 #include "svc_rori_cloud/cloud_api.h"
 #include "svc_rori_cloud/cloud_log.h"
@@ -200,6 +201,7 @@ int confirm() {
         if (!gw.gw_wsm.is_auto_connect) return OPRT_INVALID_PARM;
         gw.gw_wsm.is_auto_connect = false;
         gw.gw_wsm.stat = GW_STAT_ACTIVE;
+        devos_records_load_schema(gw);
         return 0;
     };
     const int ret = gw_cntl_update(change, GW_STORE_WSM);
@@ -233,8 +235,10 @@ void begin(const RUN_S& run) {
     if (get_gw_active_stat() == GW_STAT_ACTIVE) return go_on(run, STEP_LINK);
 
     if (!data && !has_identity()) return fail(run, LINK_ACTIVATE_FAILED);
-    if (run.by_token() && !data)
-        return confirm() == 0 ? succeed(run) : fail(run, LINK_ACTIVATE_FAILED);
+    if (run.by_token() && !data) {
+        if (confirm() != 0) return fail(run, LINK_ACTIVATE_FAILED);
+        return get_gw_cntl()->is_data_lost ? go_on(run, STEP_LINK) : succeed(run);
+    }
     if (!run.by_token() && data) return take_meta(run);
     if (data) (void)take_token(*data);  // can't fail
     go_on(run, STEP_LINK);

@@ -48,11 +48,8 @@ struct WF_CFG_MTHD_S {
     uint8_t wifi_start_mode = 0;
 };
 const WF_CFG_MTHD_S& rori_wifi_get_nc_cfg();
-int gw_upd_nc_type(const GW_WSM& stored);  // stores a changed start mode
-int netcfg_module_init();
-int user_netcfg_register();
-int wf_nw_cfg_register(uint8_t type);
-int ap_netcfg_register(uint8_t type);
+// Registers the ways in which a phone can hand over the Wi-Fi's name and password.
+int rori_iot_wifi_netcfg_init(uint8_t wifi_start_mode, GW_WSM stored);
 int get_cur_channel(uint8_t& channel);  // of the Wi-Fi; -4: there is none
 
 // --- installer mode

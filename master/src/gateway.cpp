@@ -17,6 +17,7 @@
 namespace {
 
 constexpr char VERSION[] = "1.0.0";
+constexpr uint8_t SDK_MODE = 2;
 constexpr char RADIO_MIN_VERSION[] = "1.0.0";  // that takes over another gateway's network
 constexpr char TRANS_FILES[] = "/customer/nbx/trans_files";
 
@@ -90,7 +91,10 @@ int Gateway::run() {
     rori_gw_fault_replace_info_reset();
     if (const int ret = rori_iot_sdk_gw_enable(1); ret != 0) return ret;
     init_zigbee();
-    if (const int ret = rori_iot_sdk_init(rori_get_config().pid, VERSION); ret != 0) return ret;
+    if (const int ret = rori_iot_sdk_init(SDK_MODE, wifi_.mthd, wifi_.wifi_start_mode,
+                                          rori_get_config().pid, VERSION, {});
+        ret != 0)
+        return ret;
     if (const int ret = rori_gw_fault_replace_zigbee_init(RADIO_MIN_VERSION); ret != 0) return ret;
     if (const int ret = rori_iot_sdk_start(); ret != 0) return ret;
     (void)rori_zigbee_svc_start();          // always 0

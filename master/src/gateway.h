@@ -5,11 +5,13 @@
 #include <string>
 
 #include "master/src/own_data_points.h"
+#include "svc_gw_base/needs.h"
 
 class Gateway final {
 public:
-    Gateway(std::string config_file, OwnDataPoints& data_points)
-        : config_file_(std::move(config_file)), data_points_(data_points) {}
+    // `wifi`: how a board with a radio offers to be given the home's network.
+    Gateway(std::string config_file, OwnDataPoints& data_points, WF_CFG_MTHD_S wifi = {})
+        : config_file_(std::move(config_file)), data_points_(data_points), wifi_(wifi) {}
 
     // 0, or the code of the step that failed. Then end the process.
     int start();
@@ -22,4 +24,5 @@ private:
 
     const std::string config_file_;
     OwnDataPoints& data_points_;
+    const WF_CFG_MTHD_S wifi_;
 };

@@ -43,7 +43,7 @@ const NOTES_S GATEWAY_ROLE = {"rori_iot_gw_subdev_init",
                               "lan option 6",
                               "gw_subdev_reg_mgr_cbs"};
 const NOTES_S LINKS = {"rori_svc_wired_init", "rori_wifi_link_init", "rori_bt_link_init",
-                       "gw_upd_nc_type"};
+                       "rori_iot_wifi_netcfg_init"};
 const NOTES_S CLEARING = {"gw_subdev_sto_clear", "group_scene_data_clear",
                           "scene_linkage_rule_storage_clear_all", "home_security_clear_save_data"};
 const NOTES_S INITIALISED = {"event dev.init",       "gw_meta_cap_report",  "gw_subdev_init",

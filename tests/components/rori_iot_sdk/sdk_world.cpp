@@ -129,11 +129,7 @@ int get_cur_channel(uint8_t&) {
 }
 
 NOTES(svc_netcfg_qrcode_start)
-NOTES(gw_upd_nc_type, const GW_WSM&)
-NOTES(netcfg_module_init)
-NOTES(user_netcfg_register)
-NOTES(wf_nw_cfg_register, uint8_t)
-NOTES(ap_netcfg_register, uint8_t)
+NOTES(rori_iot_wifi_netcfg_init, uint8_t, GW_WSM)
 
 // --- installer mode, gateway replacement
 

@@ -1,0 +1,58 @@
+#include "wifi_provisioning/link/wifi_state.h"
+
+#include "gw_cntl/rori_iot_config.h"
+#include "runtime/log_call.h"
+#include "storage/rori_ws_db.h"
+#include "svc_rori_cloud/cloud_log.h"
+
+// Never destroyed: it runs until the process ends.
+OwnQueue& wifi_queue() {
+    static auto* queue = new OwnQueue("wifi");
+    return *queue;
+}
+
+WIFI_NETWORK_S wifi_configured_network() {
+    const auto gw = get_gw_cntl();
+    return {gw->gw_wsm.ssid, gw->gw_wsm.passwd};
+}
+
+namespace {
+
+int update(const std::function<void(GW_WSM&)>& change, uint32_t store) {
+    const auto change_wsm = [&](GW_CNTL_S& gw) {
+        change(gw.gw_wsm);
+        return OPRT_OK;
+    };
+    return gw_cntl_update(change_wsm, store);
+}
+
+}  // namespace
+
+void wifi_wsm_change(const std::function<void(GW_WSM&)>& change) {
+    (void)update(change, 0);  // can't fail
+}
+
+int wifi_wsm_store(const std::function<void(GW_WSM&)>& change) {
+    return update(change, GW_STORE_WSM);
+}
+
+void wifi_wsm_set_network(GW_WSM& wsm, const WIFI_NETWORK_S& network) {
+    if (network != WIFI_NETWORK_S{wsm.ssid, wsm.passwd} || network.ssid.empty())
+        LOG_CALL(wd_common_delete(WIFI_FAST_CONNECT_KEY));
+    wsm.ssid = network.ssid;
+    wsm.passwd = network.passwd;
+}
+
+WIFI_NETWORK_S wifi_network_of(const cJSON* object, const char* passwd_member) {
+    return {json_string(object, "ssid"), json_string(object, passwd_member)};
+}
+
+std::string wifi_setting(const char* name, const char* otherwise) {
+    const cJSON* rori = cJSON_GetObjectItem(rori_get_config().root.get(), "rori");
+    const std::string text = json_string(cJSON_GetObjectItem(rori, "netcfg"), name);
+    return text.empty() ? otherwise : text;
+}
+
+void wifi_log_number(WIFI_LOG_RECORD_E record, int value) {
+    (void)log_seq_add_num(WIFI_LOG_SEQUENCE, record, LOG_SEQ_DECIMAL, value);  // only a log
+}
