@@ -48,18 +48,6 @@ bool is_sound(const FW_UG_S& info) {
            info.fw_hmac.size() == HMAC_SIZE;
 }
 
-bool read_info(const cJSON* data, FW_UG_S& info) {
-    const double type = json_number(data, "firmwareType", -1);
-    const double size = json_number(data, "size", -1);
-    if (type < 0 || type > UINT8_MAX || size < 0 || size > UINT32_MAX) return false;
-    info.tp = static_cast<uint8_t>(type);
-    info.file_size = static_cast<uint32_t>(size);
-    info.fw_url = json_string(data, "url");
-    info.sw_ver = json_string(data, "version");
-    info.fw_hmac = json_string(data, "hmac");
-    return is_sound(info);
-}
-
 // Asks whoever takes this upgrade, then hands it over.
 int offer(const std::string& dev_id, const FW_UG_S& info) {
     STATE_S& st = state();
@@ -90,7 +78,7 @@ int on_message(cJSON* message) {
 
     const cJSON* data = cJSON_GetObjectItem(message, "data");
     FW_UG_S info;
-    if (!read_info(data, info)) {
+    if (!rori_svc_upgrade_read_info(data, info)) {
         PR_ERR("upgrade information refused");
         return OPRT_INVALID_PARM;
     }
@@ -202,11 +190,23 @@ void check_silent(const UPGRADE_POST_RESULT_S& cbs) {
                        static_cast<uint32_t>(std::min<double>(wait_s, SILENT_CHECK_MAX_S)));
         return;
     }
-    if (FW_UG_S info; read_info(result.get(), info)) (void)offer(dev_id, info);  // logged there
+    if (FW_UG_S info; rori_svc_upgrade_read_info(result.get(), info)) (void)offer(dev_id, info);  // logged there
     cbs.next_check(false, true, 0);
 }
 
 }  // namespace
+
+bool rori_svc_upgrade_read_info(const cJSON* data, FW_UG_S& info) {
+    const double type = json_number(data, "firmwareType", -1);
+    const double size = json_number(data, "size", -1);
+    if (type < 0 || type > UINT8_MAX || size < 0 || size > UINT32_MAX) return false;
+    info.tp = static_cast<uint8_t>(type);
+    info.file_size = static_cast<uint32_t>(size);
+    info.fw_url = json_string(data, "url");
+    info.sw_ver = json_string(data, "version");
+    info.fw_hmac = json_string(data, "hmac");
+    return is_sound(info);
+}
 
 int rori_svc_upgrade_init(SVC_UPGRADE_CBS_S cbs) {
     STATE_S& st = state();

@@ -22,6 +22,9 @@ struct FW_UG_S {
 };
 using FW_UG_INFO_S = FW_UG_S;
 
+// From the cloud's words. False: they are no whole offer.
+bool rori_svc_upgrade_read_info(const cJSON* data, FW_UG_S& info);
+
 // Who decides about and takes an upgrade that the cloud asks for; called on
 // "wq_system". May it start now? 1: yes.
 struct SVC_UPGRADE_CBS_S {

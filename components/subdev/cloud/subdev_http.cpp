@@ -61,6 +61,12 @@ Body module(uint8_t channel, const std::string& version) {
     return entry;
 }
 
+Body group_upgrade(uint32_t gid) {
+    Body body;
+    body.text("gwId", get_gw_dev_id()).number("gid", gid);
+    return body;
+}
+
 JSON_PTR modules_of(const DEV_IF_S& dev) {
     JSON_PTR modules(cJSON_CreateArray());
     for (const SUBDEV_ATTR_S& part : dev.parts())
@@ -197,6 +203,25 @@ int http_subdev_add_result(std::string_view json) {
 }
 
 // --- the gateway
+
+int subdev_group_upgrade_http_get(uint32_t gid, uint8_t type, JSON_PTR& result) {
+    return post("rori.device.upgrade.group.get", "4.0",
+                group_upgrade(gid).number("type", type).print(), &result);
+}
+
+int subdev_group_upgrade_http_status(uint32_t gid, uint8_t type, int status) {
+    return post("rori.device.upgrade.group.status.update", "4.0",
+                group_upgrade(gid).number("type", type).number("upgradeStatus", status).print());
+}
+
+int subdev_group_upgrade_http_versions(uint32_t gid, std::string_view dev_id,
+                                       std::span<const SUBDEV_ATTR_S> versions) {
+    JSON_PTR modules(cJSON_CreateArray());
+    for (const SUBDEV_ATTR_S& part : versions)
+        cJSON_AddItemToArray(modules.get(), module(part.tp, part.ver).take().release());
+    return post("rori.device.upgrade.group.versions.update", "4.0",
+                group_upgrade(gid).text("subId", dev_id).add("versions", std::move(modules)).print());
+}
 
 int http_schema_get(std::string_view schema_id, JSON_PTR& result) {
     if (lacks({{"schema_id", schema_id.empty()}})) return OPRT_INVALID_PARM;

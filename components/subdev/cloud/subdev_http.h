@@ -30,6 +30,13 @@ int http_matter_relation_update(const cJSON* nodes, JSON_PTR& result);
 int http_subdev_info_fetch(std::span<const std::string> ids, JSON_PTR& result);
 int http_subdev_add_result(std::string_view json);
 
+// --- a group's upgrade
+
+int subdev_group_upgrade_http_get(uint32_t gid, uint8_t type, JSON_PTR& result);
+int subdev_group_upgrade_http_status(uint32_t gid, uint8_t type, int status);
+int subdev_group_upgrade_http_versions(uint32_t gid, std::string_view dev_id,
+                                       std::span<const SUBDEV_ATTR_S> versions);
+
 // --- the gateway
 
 int http_schema_get(std::string_view schema_id, JSON_PTR& result);  // a text

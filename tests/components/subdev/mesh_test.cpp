@@ -7,7 +7,6 @@
 #include "runtime/uni_codec.h"
 #include "storage/store_file.h"
 #include "subdev/cloud/subdev_bind.h"
-#include "subdev/cloud/subdev_group_upgrade.h"
 #include "subdev/cloud/subdev_list.h"
 #include "subdev/cloud/subdev_matter.h"
 #include "subdev/mesh/group_manage.h"
@@ -349,17 +348,3 @@ TEST_F(Subdev, OnlyAMatterDeviceThatIsNeverConfirmedGoes) {
     EXPECT_THAT(ids_of(SUBDEV_BOUND), IsEmpty()) << "none counts as still moving";
 }
 
-TEST_F(Subdev, AGroupUpgradeReachesWhoeverTakesIt) {
-    go_online();
-    const std::string add = R"({"data":{"action":1,"type":3,"gid":7,"cids":["a","b"]}})";
-    EXPECT_EQ(deliver(73, add), OPRT_COM_ERROR);
-    std::vector<SUBDEV_GROUP_UG_S> orders;
-    subdev_group_upgrade_reg_cb([&](const SUBDEV_GROUP_UG_S& order) { orders.push_back(order); });
-    for (const char* bad : {R"({"action":2,"type":3,"gid":7})", R"({"action":0,"type":3})",
-                            R"({"action":1,"type":3,"gid":7,"cids":[]})"})
-        EXPECT_EQ(deliver(73, std::string(R"({"data":)") + bad + '}'), -9) << bad;
-    EXPECT_EQ(deliver(73, add), 0);
-    EXPECT_EQ(deliver(73, R"({"data":{"action":0,"type":3,"gid":7}})"), 0);
-    EXPECT_THAT(orders, ElementsAre(testing::FieldsAre(1, 3, 7, ElementsAre("a", "b")),
-                                    testing::FieldsAre(0, 3, 7, IsEmpty())));
-}

@@ -238,8 +238,12 @@ int iot_httpc_common_post_simple(std::string_view api, std::string_view version,
 }
 
 int gw_reli_http_report_data(RELI_HTTP_SEND_CB send, uint32_t, size_t) {
-    (void)send(1);
+    world.reliable ? world.reliable(send) : (void)send(1);
     return 0;
+}
+
+int mqc_send_custom_mqtt_msg(uint32_t protocol, std::string_view json) {
+    return noted("mq", protocol, json);
 }
 
 int mqc_prot_data_rept(uint32_t protocol, std::string_view json, int, uint32_t, MQC_DONE_CB done) {

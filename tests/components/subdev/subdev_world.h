@@ -20,6 +20,7 @@
 #include "svc_rori_cloud/mqc_app.h"
 #include "svc_rori_cloud/schema_upgrade.h"
 #include "temp_dir.h"
+#include "svc_rori_cloud/reli_http.h"
 
 using TEXTS = std::vector<std::string>;
 
@@ -43,6 +44,7 @@ struct SUBDEV_WORLD_S {
     std::map<std::string, std::function<ANSWER_S(const cJSON* body)>> answers;
     // Gets the callback of each publish, in the place of a broker that confirms at once.
     std::function<void(MQC_DONE_CB)> broker;
+    std::function<void(RELI_HTTP_SEND_CB)> reliable;  // else each report is tried at once
     int permit_result = 1;
     SCHEMA_UPDATE_CB schema_update;
     SCHEMA_GET_CB schema_get;
