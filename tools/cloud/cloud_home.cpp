@@ -28,6 +28,7 @@ void add_gateway(cJSON* gateways, const CLOUD_GATEWAY_S& gw) {
     cJSON* item = cJSON_AddObjectToObject(gateways, gw.uuid.c_str());
     for (const auto& [name, field] : GATEWAY_FIELDS)
         cJSON_AddStringToObject(item, name, (gw.*field).c_str());
+    if (gw.wifi) cJSON_AddStringToObject(item, "wifiCadVersion", gw.cad_version.c_str());
     cJSON_AddBoolToObject(item, "panel", gw.panel);
     cJSON_AddBoolToObject(item, "bound", gw.bound);
     cJSON_AddBoolToObject(item, "resetFactory", gw.reset_factory);
@@ -50,6 +51,8 @@ CLOUD_GATEWAY_S read_gateway(const cJSON* item) {
     CLOUD_GATEWAY_S gw;
     gw.uuid = item->string;
     for (const auto& [name, field] : GATEWAY_FIELDS) gw.*field = json_string(item, name);
+    gw.wifi = cJSON_HasObjectItem(item, "wifiCadVersion");
+    if (gw.wifi) gw.cad_version = json_string(item, "wifiCadVersion");
     gw.panel = cJSON_IsTrue(cJSON_GetObjectItem(item, "panel"));
     gw.bound = cJSON_IsTrue(cJSON_GetObjectItem(item, "bound"));
     gw.reset_factory = cJSON_IsTrue(cJSON_GetObjectItem(item, "resetFactory"));
@@ -151,9 +154,7 @@ CLOUD_GATEWAY_S* cloud_find_gateway(CLOUD_HOME_S& home, std::string_view dev_id)
 const CLOUD_GATEWAY_S* cloud_find_named(const CLOUD_HOME_S& home, std::string_view name) {
     const std::string id = is_kind(name) ? "" : cloud_find_device(home, name);
     for (const CLOUD_GATEWAY_S& gw : home.gateways | std::views::reverse)
-        if (name == (gw.panel ? "panel" : "gw") || name == gw.uuid ||
-            (!id.empty() && id == gw.dev_id))
-            return &gw;
+        if ((!gw.wifi && name == (gw.panel ? "panel" : "gw")) || name == gw.uuid || (!id.empty() && id == gw.dev_id)) return &gw;
     return nullptr;
 }
 

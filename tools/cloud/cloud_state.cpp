@@ -138,6 +138,7 @@ int cloud_update_logins(CLOUD_STATE_S& st) {
             const std::lock_guard lock(st.mtx);
             for (const CLOUD_GATEWAY_S& gw : st.home.gateways) {
                 if (!st.mqtt) break;  // the cloud must be the first at a new broker
+                if (gw.wifi) continue;
                 add(gw.uuid, gw.auth_key);
                 if (gw.bound) add(gw.dev_id, gw.sec_key);
             }

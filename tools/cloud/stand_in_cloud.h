@@ -117,6 +117,11 @@ public:
     // lacks and the way to this cloud. Gives its uuid; empty: the file is unfit.
     std::string enrol(const std::string& path, std::string_view home = "");
     std::string enrol_panel(const std::string& path);  // the same for a wall panel
+    // A Wi-Fi device with an id and a local key of its own; without a cad version it is an
+    // older one. These give its id, and the key that replaces its own. Empty: failed.
+    std::string add_wifi_device(std::string_view pid, std::string_view cad_version,
+                                std::string_view home = "");
+    std::string new_key(std::string_view device);
     // Hands the unbound gateway or panel a token, as soon as it listens for one, and
     // waits until it has activated itself. Here and in the next two a uuid names it too.
     int bind(std::string_view device = "gw", int timeout_ms = CLOUD_WAIT_MS);

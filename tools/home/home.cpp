@@ -72,11 +72,14 @@ bool Home::open(const CLOUD_OPTIONS_S& options, HOME_FORM_E form) {
     if (form != HOME_ALONE) cloud_options_.listen = BRIDGE_IP;
     if (!options.tell) cloud_options_.tell = home_log("cloud");
     if (cloud.start(CLOUD_DIR, cloud_options_) != 0) return false;
+    if (form != HOME_ALONE) start_known_lamps();
     return form == HOME_CLUSTER || (!cloud.enrol(GATEWAY_CONFIG).empty() && radio_on());
 }
 
 bool Home::open_network() {
     machines.clear();
+    lamps.clear();
+    lamp_addresses_ = 0;
     gateway.set_prefix({});
     if (form_ == HOME_ALONE) return lay_cable();
     if (form_ == HOME_CLUSTER) return lay_bridge();
@@ -85,12 +88,16 @@ bool Home::open_network() {
     return lay_bridge() && add_machine(place);
 }
 
+std::string Home::next_ip() const {
+    return "10.0.0." + std::to_string(FIRST_MACHINE + machines.size());
+}
+
 Machine* Home::add(const MACHINE_S& place) {
     return add_machine(place) ? &machines.emplace_back(place) : nullptr;
 }
 
 Machine* Home::add_gateway(const std::string& name, std::string_view home_name) {
-    Machine* machine = add({name, "10.0.0." + std::to_string(FIRST_MACHINE + machines.size())});
+    Machine* machine = add({name, next_ip()});
     if (!machine) return nullptr;
     std::error_code error;  // the gateway tells what is missing
     fs::create_directories(machine->path("/customer/nbx"), error);
@@ -113,6 +120,12 @@ Machine* Home::add_panel() {
     fs::create_symlink(home_log_path("kembr"), "/vendor/rori.log", error);
     machine->uuid = cloud.enrol_panel(machine->path(PANEL_CONFIG));
     return machine->uuid.empty() ? nullptr : machine;
+}
+
+Machine* Home::add_panel(const std::string& name) {
+    Machine* machine = add({.name = name, .ip = next_ip(), .interface = "wlan0"});
+    if (machine) machine->uuid = cloud.enrol_panel(machine->path(PANEL_CONFIG));
+    return machine && !machine->uuid.empty() ? machine : nullptr;
 }
 
 bool Home::join(const Machine& machine) {

@@ -17,10 +17,12 @@
 #include "tools/home/program.h"
 #include "tools/prompt/commands.h"
 #include "tools/radio/stand_in_radio.h"
+#include "tools/wifi_device/stand_in_wifi_device.h"
 
 constexpr char GATEWAY_CONFIG[] = "/appconfigs/config_nbx.json";
 constexpr char PANEL_CONFIG[] = "/appconfigs/config_kembr.json";  // on its own machine
 constexpr char PANEL_IP[] = "10.0.0.4";
+constexpr char LAMP_PID[] = "homelamp00000001";
 constexpr char CLOUD_DIR[] = "/cloud";
 constexpr char RADIO_DIR[] = "/radio";
 constexpr char RADIO_PORT[] = "/dev/ttyS1";
@@ -48,6 +50,10 @@ public:
     // The wall panel "panel", for `kembr`; it will lead the cluster. Its interface is
     // `wlan0`, whose other end is `air`. Its logs are "kembr" and "kembr-errors".
     Machine* add_panel();
+    Machine* add_panel(const std::string& name);  // a further one, which logs under its name
+    // A Wi-Fi lamp of that protocol, which the cloud knows; a "3.3" one as an older device.
+    // Addresses count from 10.0.0.100.
+    StandInWifiDevice* add_lamp(const std::string& version, std::string_view home_name = "");
     // Binds the gateway that runs there unless it is in its home, calls it by the
     // machine's name, and waits until it takes commands.
     bool join(const Machine& machine);
@@ -70,14 +76,19 @@ public:
     Program gateway{"master"};
     std::list<Machine> machines;
     size_t screen_position = 0;  // in the panel's output: `panel messages` has read so far
+    std::list<StandInWifiDevice> lamps;
 
 private:
     bool open_network();
+    std::string next_ip() const;
+    StandInWifiDevice* start_lamp(const std::string& id, const std::string& version);
+    void start_known_lamps();
     bool wait_for_cloud_session();
     bool wait_for_cloud_session(const Machine& machine);
 
     HOME_FORM_E form_ = HOME_ALONE;
     CLOUD_OPTIONS_S cloud_options_;
+    size_t lamp_addresses_ = 0;
 };
 
 // For a peer's `tell`: appends each line to "/log/NAME.log".

@@ -101,6 +101,48 @@ TOPICS app_commands(Home& home) {
     return topics;
 }
 
+void do_lamp_add(Home& home, const WORDS& args, std::ostream& out) {
+    if (args[0] != "3.3" && args[0] != "3.4" && args[0] != "3.5")
+        command_mistake("VERSION is 3.3, 3.4 or 3.5");
+    const StandInWifiDevice* lamp = home.add_lamp(args[0]);
+    if (!lamp) command_fail("the lamp finds no place on the network");
+    out << lamp->device().id << " is at " << lamp->device().ip << '\n';
+}
+
+void do_lamp_press(Home& home, const WORDS& args, std::ostream&) {
+    const std::string id = home.cloud.device_id(args[0]);
+    const auto lamp =
+        std::ranges::find(home.lamps, id, [](const auto& one) { return one.device().id; });
+    if (lamp == home.lamps.end()) command_mistake('"' + args[0] + "\" is no lamp; see lamps");
+    if (lamp->press(int(command_number(args[1], "DP", 1, UINT8_MAX)), args[2]) != 0)
+        command_mistake("the lamp has no such DP, or VALUE is no JSON");
+    tal_system_sleep(PRESS_MS);
+}
+
+void do_lamps(Home& home, const WORDS&, std::ostream& out) {
+    CLOUD_HOME_S known = home.cloud.home();
+    for (const StandInWifiDevice& lamp : home.lamps) {
+        const WIFI_DEVICE_S device = lamp.device();
+        out << device.id << "  " << known.devices[device.id].name << "  " << device.version << "  "
+            << device.ip << "  1 = " << lamp.value(1) << "  2 = " << lamp.value(2)
+            << (lamp.connections() > 0 ? "  connected\n" : "  alone\n");
+    }
+}
+
+TOPIC_S lamp_commands(Home& home) {
+    return {
+        "Wi-Fi lamps",
+        {
+            {"lamp add", "VERSION", "one of protocol 3.3, 3.4 or 3.5", "lamp add 3.4",
+             command_on(home, do_lamp_add)},
+            {"lamp press", "ID DP VALUE", "work it by hand", "lamp press lamp1 1 true",
+             command_on(home, do_lamp_press)},
+            {"lamps", "", "their values, and whether a panel is connected", "lamps",
+             command_on(home, do_lamps)},
+        },
+    };
+}
+
 TOPIC_S own_commands(Home& home) {
     return {
         "The home",
@@ -129,6 +171,7 @@ TOPICS home_commands(Home& home) {
         phone_commands({"phone ", LAN_NAMESPACE, CLOUD_DIR, [&home] { return home.cloud.home(); },
                         [&home] { return home.cloud.is_on(); }}));
     if (home.form() == HOME_BRIDGED) topics.push_back(screen_commands(home));
+    topics.push_back(lamp_commands(home));
     topics.push_back(own_commands(home));
     return topics;
 }

@@ -125,6 +125,11 @@ bool add_machine(const MACHINE_S& machine) {
     return shell(script) && plug_machine(machine, true);
 }
 
+bool add_address(const MACHINE_S& machine, const std::string& ip) {
+    return shell("nsenter --net=" + machine_namespace(machine) + " ip address add " + ip +
+                 "/24 dev " + machine.interface);
+}
+
 bool plug_machine(const MACHINE_S& machine, bool on) {
     return shell("ip link set dev " + machine.port + (on ? " master bridge0" : " nomaster"));
 }

@@ -41,6 +41,7 @@ struct MACHINE_S {
     bool own_folders = true;  // false: it has /appconfigs, /customer and /rori of this root
 };
 bool add_machine(const MACHINE_S& machine);  // its folders keep what they have
+bool add_address(const MACHINE_S& machine, const std::string& ip);  // one more
 bool plug_machine(const MACHINE_S& machine, bool on);
 std::string machine_root(const MACHINE_S& machine);       // where its folders are seen here
 std::string machine_namespace(const MACHINE_S& machine);  // for setns

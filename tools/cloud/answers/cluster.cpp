@@ -40,7 +40,7 @@ CLOUD_ANSWER_S on_sync(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& asker, const CLOUD_C
         cJSON* node = cJSON_CreateObject();
         cJSON_AddItemToArray(nodes, node);
         cJSON_AddStringToObject(node, "devId", gw->dev_id.c_str());
-        cJSON_AddStringToObject(node, "cadVersion", "1.0.5");
+        cJSON_AddStringToObject(node, "cadVersion", gw->cad_version.c_str());
         cJSON_AddStringToObject(node, "localKey", gw->local_key.c_str());
         cJSON_AddStringToObject(node, "pv", "2.3");
     }

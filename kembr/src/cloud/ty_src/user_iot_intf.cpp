@@ -25,10 +25,6 @@
 
 namespace {
 
-// Above every gateway's capability, so a panel leads its home's cluster.
-constexpr LAN_CLUSTER_PROFILE_S CLUSTER_PROFILE = {
-    .cap = 7530, .confirms = 4, .timeout_s = 20, .gateway_services = false};
-
 std::string kembr_local_log_path_cb() {
     PR_DEBUG("gw local log cb");
     return user_debug_log_path_get();
@@ -74,6 +70,7 @@ int invalid(const char* what) {
 int user_iot_init(const std::string& storage_path, const GW_BI& prod_info) {
     LOG_CALL(tkl_wired_set_iface_name("wlan0"));
     user_system_init(storage_path);
+    lan_cluster_set_profile(KEMBR_CLUSTER_PROFILE);
     gw_mgr_set_hooks({.upload_notification_init = upload_notification_init,
                       .notification_check_start = notification_check_start,
                       .run = rori_lan_dev_init});
@@ -122,7 +119,6 @@ int user_svc_init(bool is_oem, bool /*is_pre*/) {
 }
 
 int user_svc_start(const std::string& product_key, const std::string& sw_ver) {
-    lan_cluster_set_profile(CLUSTER_PROFILE);
     const STEP_S steps[] = {
         {"call rori_iot_sdk_init(product_key, sw_ver, NULL, 0) return ",
          [&] { return rori_iot_sdk_init(product_key, sw_ver); }},

@@ -6,6 +6,11 @@
 #include <string>
 
 #include "storage/gw_records.h"
+#include "lan_cluster/cluster_profile.h"
+
+// Above every gateway's capability, so a panel leads its home's cluster.
+constexpr LAN_CLUSTER_PROFILE_S KEMBR_CLUSTER_PROFILE = {
+    .cap = 7530, .confirms = 4, .timeout_s = 20, .gateway_services = false};
 
 // Stores, diagnostics, identity, and whom the core tells.
 int user_iot_init(const std::string& storage_path, const GW_BI& prod_info);
