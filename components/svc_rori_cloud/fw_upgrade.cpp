@@ -190,7 +190,8 @@ void check_silent(const UPGRADE_POST_RESULT_S& cbs) {
                        static_cast<uint32_t>(std::min<double>(wait_s, SILENT_CHECK_MAX_S)));
         return;
     }
-    if (FW_UG_S info; rori_svc_upgrade_read_info(result.get(), info)) (void)offer(dev_id, info);  // logged there
+    if (FW_UG_S info; rori_svc_upgrade_read_info(result.get(), info))
+        (void)offer(dev_id, info);  // logged there
     cbs.next_check(false, true, 0);
 }
 

@@ -33,8 +33,9 @@ protected:
     static std::string id_of(const StandInWifiDevice* lamp) { return lamp->device().id; }
 
     bool lists(const std::string& id, bool is_there = true) {
-        return eventually(
-            [&] { return (panel_->ask("lan list").text.find(id) != std::string::npos) == is_there; });
+        return eventually([&] {
+            return (panel_->ask("lan list").text.find(id) != std::string::npos) == is_there;
+        });
     }
 
     bool lists_all() {
@@ -122,7 +123,8 @@ TEST_F(LanDevices, ASecondPanelWorksThroughTheFirstAndTakesOver) {
 
     kembr_->program.kill();
     ASSERT_TRUE(home_.power_on(*kembr_));
-    for (const auto* lamp : lamps_) EXPECT_TRUE(kembr_->program.wait_log("add cache node " + id_of(lamp)));
+    for (const auto* lamp : lamps_)
+        EXPECT_TRUE(kembr_->program.wait_log("add cache node " + id_of(lamp)));
 
     ASSERT_TRUE(home_.cloud_on());
     kembr_->program.kill();

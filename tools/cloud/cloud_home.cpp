@@ -154,7 +154,9 @@ CLOUD_GATEWAY_S* cloud_find_gateway(CLOUD_HOME_S& home, std::string_view dev_id)
 const CLOUD_GATEWAY_S* cloud_find_named(const CLOUD_HOME_S& home, std::string_view name) {
     const std::string id = is_kind(name) ? "" : cloud_find_device(home, name);
     for (const CLOUD_GATEWAY_S& gw : home.gateways | std::views::reverse)
-        if ((!gw.wifi && name == (gw.panel ? "panel" : "gw")) || name == gw.uuid || (!id.empty() && id == gw.dev_id)) return &gw;
+        if ((!gw.wifi && name == (gw.panel ? "panel" : "gw")) || name == gw.uuid ||
+            (!id.empty() && id == gw.dev_id))
+            return &gw;
     return nullptr;
 }
 

@@ -1,16 +1,16 @@
 #include "subdev/cloud/subdev_group_upgrade.h"
 
 #include <algorithm>
-#include <mutex>
 #include <memory>
+#include <mutex>
 #include <set>
 #include <utility>
 
 #include "gw_cntl/dp_types.h"
 #include "runtime/tal_log.h"
-#include "svc_rori_cloud/mqc_app.h"
 #include "subdev/cloud/subdev_http.h"
 #include "subdev/cloud/subdev_versions.h"
+#include "svc_rori_cloud/mqc_app.h"
 #include "svc_rori_cloud/reli_http.h"
 
 namespace {
@@ -133,8 +133,8 @@ int on_upgrade_message(cJSON* message) {
     if (!data) return OPRT_INVALID_PARM;
     GROUP_S group;
     if (!read_group(data, "firmwareType", group)) return BAD_MEMBER;
-    return gw_reli_http_report_data([group](uint32_t attempt) { return fetch_info(group, attempt); },
-                                    ATTEMPTS);
+    return gw_reli_http_report_data(
+        [group](uint32_t attempt) { return fetch_info(group, attempt); }, ATTEMPTS);
 }
 
 // --- reports
@@ -214,7 +214,8 @@ int gw_subdev_grp_upgd_add_ret_rept(const SUBDEV_GROUP_UG_RET_S& result) {
     const int ret = mqc_send_custom_mqtt_msg(
         PRO_GROUP_RESULT, R"({"gid":)" + std::to_string(result.gid) + R"(,"type":)" +
                               std::to_string(result.type) + R"(,"rets":{"gret":)" +
-                              std::to_string(result.group_ret) + R"(, "devret":[)" + devices + "]}}");
+                              std::to_string(result.group_ret) + R"(, "devret":[)" + devices +
+                              "]}}");
     if (ret != 0) PR_ERR("mq report add ret %d", ret);
     return ret;
 }
@@ -243,7 +244,8 @@ int gw_subdev_grp_upgd_new_ver_rept(uint32_t gid, uint8_t type, std::string_view
                                     std::string_view ver, std::span<const SUBDEV_ATTR_S> attrs) {
     const std::string id(dev_id), version(ver);
     PR_DEBUG("grp up new ver gid %u, dev %s ver %s", unsigned(gid), id.c_str(), version.c_str());
-    const int stored = gw_subdev_update_versions({.id = id, .ver = ver, .attrs = attrs, .local = true});
+    const int stored =
+        gw_subdev_update_versions({.id = id, .ver = ver, .attrs = attrs, .local = true});
 
     std::vector<SUBDEV_ATTR_S> versions(attrs.begin(), attrs.end());
     if (versions.empty()) versions.push_back({type, version, ""});

@@ -219,8 +219,9 @@ int subdev_group_upgrade_http_versions(uint32_t gid, std::string_view dev_id,
     JSON_PTR modules(cJSON_CreateArray());
     for (const SUBDEV_ATTR_S& part : versions)
         cJSON_AddItemToArray(modules.get(), module(part.tp, part.ver).take().release());
-    return post("rori.device.upgrade.group.versions.update", "4.0",
-                group_upgrade(gid).text("subId", dev_id).add("versions", std::move(modules)).print());
+    return post(
+        "rori.device.upgrade.group.versions.update", "4.0",
+        group_upgrade(gid).text("subId", dev_id).add("versions", std::move(modules)).print());
 }
 
 int http_schema_get(std::string_view schema_id, JSON_PTR& result) {

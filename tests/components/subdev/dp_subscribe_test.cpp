@@ -7,8 +7,9 @@
 
 namespace {
 
-constexpr char THREE_TYPES[] = R"([{"from":"1","to":"11","type":0},{"from":"2","to":"12","type":1},)"
-                               R"({"from":"3","to":"13","type":2}])";
+constexpr char THREE_TYPES[] =
+    R"([{"from":"1","to":"11","type":0},{"from":"2","to":"12","type":1},)"
+    R"({"from":"3","to":"13","type":2}])";
 
 // Gives the "ack".
 int bind(int operate, const std::string& targets, const std::string& mapping = THREE_TYPES) {
@@ -42,8 +43,9 @@ TEST_F(Subdev, SubscriptionsFollowTheirTypesAndOnlySoundRequestsChangeThem) {
     EXPECT_EQ(bind(-1, R"(["c"])"), 2);
     for (const char* targets : {"[]", R"(["c",7])", R"(["c","stranger"])"})
         EXPECT_EQ(bind(1, targets), 2) << targets;
-    for (const char* mapping : {"[]", R"([{"from":"257","to":"1","type":0}])",
-                                R"([{"from":"1","to":"0","type":0}])", R"([{"from":"1","to":"1"}])"})
+    for (const char* mapping :
+         {"[]", R"([{"from":"257","to":"1","type":0}])", R"([{"from":"1","to":"0","type":0}])",
+          R"([{"from":"1","to":"1"}])"})
         EXPECT_EQ(bind(1, R"(["c"])", mapping), 2) << mapping;
     EXPECT_EQ(followers("a", 1), "b11 ");
     EXPECT_EQ(changes, 2);

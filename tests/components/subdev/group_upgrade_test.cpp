@@ -44,8 +44,9 @@ TEST_F(GroupUpgrade, GoesFromTheOrderToTheFirmware) {
     EXPECT_EQ(gw_subdev_grp_upgd_add_ret_rept({3, 7, 1}), 0);
     EXPECT_THAT(
         take_notes("mq 74"),
-        ElementsAre(R"(mq 74 {"gid":7,"type":3,"rets":{"gret":0, "devret":[{"cid":"a\"","ret":1}]}})",
-                    R"(mq 74 {"gid":7,"type":3,"rets":{"gret":1, "devret":[]}})"));
+        ElementsAre(
+            R"(mq 74 {"gid":7,"type":3,"rets":{"gret":0, "devret":[{"cid":"a\"","ret":1}]}})",
+            R"(mq 74 {"gid":7,"type":3,"rets":{"gret":1, "devret":[]}})"));
 
     rori_svc_upgrade_reg_pre_cb({});  // as each run of the gateway does
     ASSERT_EQ(subdev_group_upgrade_active() | rori_svc_upgrade_active(), 0);
@@ -88,8 +89,9 @@ TEST_F(GroupUpgrade, IsFinishedAfterTheLastVersionOfItsOwnGroup) {
     answer(API_VERSIONS, {});
     EXPECT_EQ(jobs[1](2), 0);
     EXPECT_THAT(take_notes("mq 16"), ElementsAre(FINISHED));
-    EXPECT_EQ(take_requests(API_VERSIONS).back(),
-              R"({"gwId":"gw1","gid":7,"subId":"a","versions":[{"otaChannel":3,"softVer":"2.0.0"}]})");
+    EXPECT_EQ(
+        take_requests(API_VERSIONS).back(),
+        R"({"gwId":"gw1","gid":7,"subId":"a","versions":[{"otaChannel":3,"softVer":"2.0.0"}]})");
 }
 
 }  // namespace

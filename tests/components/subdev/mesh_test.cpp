@@ -347,4 +347,3 @@ TEST_F(Subdev, OnlyAMatterDeviceThatIsNeverConfirmedGoes) {
     pass(100);
     EXPECT_THAT(ids_of(SUBDEV_BOUND), IsEmpty()) << "none counts as still moving";
 }
-

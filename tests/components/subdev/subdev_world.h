@@ -18,9 +18,9 @@
 #include "subdev/gw_subdev.h"
 #include "subdev/subdev_api.h"
 #include "svc_rori_cloud/mqc_app.h"
+#include "svc_rori_cloud/reli_http.h"
 #include "svc_rori_cloud/schema_upgrade.h"
 #include "temp_dir.h"
-#include "svc_rori_cloud/reli_http.h"
 
 using TEXTS = std::vector<std::string>;
 

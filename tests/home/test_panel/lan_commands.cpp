@@ -1,6 +1,6 @@
 // The service of the LAN's devices.
-#include <condition_variable>
 #include <chrono>
+#include <condition_variable>
 #include <mutex>
 
 #include "lan_device/rori_lan_dev.h"

@@ -5,8 +5,8 @@
 
 #include <string>
 
-#include "storage/gw_records.h"
 #include "lan_cluster/cluster_profile.h"
+#include "storage/gw_records.h"
 
 // Above every gateway's capability, so a panel leads its home's cluster.
 constexpr LAN_CLUSTER_PROFILE_S KEMBR_CLUSTER_PROFILE = {
