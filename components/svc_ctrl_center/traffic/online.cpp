@@ -148,8 +148,10 @@ void __dev_online_change_process(const CMD& cmd, const CHANGE_S& change) {
 
 void __mul_online_process(const CMD& cmd) {
     if (cmd.type != CTRL_CHANNEL_LAN && cmd.type != CTRL_CHANNEL_CLOUD &&
-        cmd.type != CTRL_CHANNEL_LOCAL)
+        cmd.type != CTRL_CHANNEL_LOCAL) {
+        PR_ERR("unknown from:%d", cmd.type);
         return;
+    }
     std::vector<CHANGE_S> changes;
     for (const auto& [id, code] : cmd.devs)
         if (std::optional<CHANGE_S> change = apply(cmd, rori_ctrl_get_dev_unlock(id), code))

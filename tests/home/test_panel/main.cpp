@@ -30,6 +30,7 @@ struct OPTIONS_S {
 TOPICS topics() {
     return {
         panel_lan_commands(),
+        panel_mirror_commands(),
     };
 }
 
@@ -65,6 +66,7 @@ int start(const OPTIONS_S& options) {
         {"config: ", [&] { return load_kembr_config("/appconfigs/config_kembr.json", config); }},
         {"core: ", [&] { return user_iot_init(config.storage_path, config.prod_info); }},
         {"options: ", [&] { return apply_options(options); }},
+        {"mirror: ", panel_mirror_listen},
         {"services: ", [&] { return user_svc_init(config.is_oem, config.is_pre); }},
         {"start: ", [&] { return user_svc_start(config.prod_key, "1.1.1"); }},
     };

@@ -17,3 +17,6 @@ void panel_check(int ret);                  // for a row: fails it with "ret COD
 
 TOPIC_S panel_lan_commands();
 int panel_lan_listen();  // once the LAN service runs
+
+TOPIC_S panel_mirror_commands();
+int panel_mirror_listen();  // before the mirror starts
