@@ -12,11 +12,13 @@ const char* const CLOUD_DEFAULT_SCHEMA =
 std::span<const CLOUD_FAMILY_S* const> cloud_families() {
     static constexpr const CLOUD_FAMILY_S* FAMILIES[] = {
         &CLOUD_ACTIVATION,       //
+        &CLOUD_CLOCKS,           //
         &CLOUD_CLUSTER,          //
         &CLOUD_DATA_POINTS,      //
         &CLOUD_GROUPS,           //
         &CLOUD_LOCKS,            //
         &CLOUD_RULES,            //
+        &CLOUD_SCENES,           //
         &CLOUD_SCHEDULES,        //
         &CLOUD_SCREENS,          //
         &CLOUD_SCREEN_PRODUCTS,  //

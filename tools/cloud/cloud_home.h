@@ -39,6 +39,12 @@ struct CLOUD_REPORT_S {
     std::string value;  // a text without its quotes
 };
 
+struct CLOUD_BUTTON_S {
+    int dp = 0;
+    std::string rule;
+    bool operator==(const CLOUD_BUTTON_S&) const = default;
+};
+
 struct CLOUD_DEVICE_S {
     std::string gw;    // device id of its gateway; its own for a gateway
     std::string name;  // as the people of the home call it
@@ -53,6 +59,7 @@ struct CLOUD_DEVICE_S {
     bool hidden = false;                  // on wall panels
     std::map<int, std::string> dp_names = {};
     std::map<int, std::vector<CLOUD_REPORT_S>> history = {};  // the last two, newest first
+    std::map<int, CLOUD_BUTTON_S> buttons = {};               // of a scene switch, by their numbers
 };
 
 struct CLOUD_ROOM_S {
@@ -90,6 +97,16 @@ struct CLOUD_RULE_S {
     int64_t modified = 0;  // "gmtModified"
     std::string json = {};
     std::string code = {};  // of the takeover; empty: no word yet
+    int64_t created = 0;    // "gmtCreate"
+    bool hidden = false;    // on wall panels
+};
+
+struct CLOUD_CLOCK_S {
+    std::string panel;   // its device id
+    std::string time;    // "07:30"
+    std::string loops;   // "0111110": Monday to Friday
+    std::string date;    // of its first ring
+    int64_t over_s = 0;  // from when on it is not listed; 0: it repeats
 };
 
 struct CLOUD_HOME_S {
@@ -108,8 +125,11 @@ struct CLOUD_HOME_S {
     int last_joined = 0;                         // this and the next: only while the cloud runs
     std::map<std::string, int> ability_reports;  // how many, by the panel's id
     std::map<std::string, std::string> metas;
-    std::map<std::string, CLOUD_RULE_S> rules;        // by id
-    int64_t rules_modified = 0;                       // the newest time given to one
+    std::map<std::string, CLOUD_RULE_S> rules;  // by id
+    int64_t rules_modified = 0;                 // the newest time given to one
+    std::map<std::string, int> triggers;  // how often panels have asked for one, since the start
+    std::map<int, CLOUD_CLOCK_S> clocks;  // by id
+    int clocks_changed = 0;               // how often
     std::map<std::string, CLOUD_CLUSTER_S> clusters;  // by the name of the home
 };
 

@@ -7,6 +7,7 @@
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "tools/cloud/cloud_answers.h"
 #include "tools/cloud/cloud_certificate.h"
+#include "tools/cloud/cloud_objects.h"
 #include "tools/cloud/cloud_state.h"
 
 // Last, because it brings macros such as REFUSED.
@@ -307,6 +308,22 @@ void on_upload(CLOUD_STATE_S& st, const Request& req, Response& res) {
     cloud_tell(st, "request", "file " + name + ", " + std::to_string(req.body.size()) + " bytes");
 }
 
+void on_object(CLOUD_STATE_S& st, const Request& req, Response& res) {
+    const std::string object = req.matches[1];
+    const std::string file = cloud_object_file(st.dir, object);
+    res.status = HTTP_OK;
+    if (!cloud_object_is_signed(req.method, req.target, req.get_header_value("Host"),
+                                cloud_time(st)))
+        res.status = HTTP_REFUSED;
+    else if (req.method == "PUT")
+        std::ofstream(file, std::ios::binary) << req.body;
+    else if (std::filesystem::exists(file))
+        res.set_content(cloud_read_file(file), BINARY);
+    else
+        res.status = HTTP_NOT_FOUND;
+    cloud_tell(st, "request", req.method + ' ' + object + ": status " + std::to_string(res.status));
+}
+
 // A caller on this machine comes from the loopback or from the very address
 // that we listen on; nobody else can have either. Other users of the machine
 // lack the proof.
@@ -352,6 +369,9 @@ int cloud_http_start(CLOUD_STATE_S& st) {
     http.Post("/admin", bind(on_admin));
     http.Get("/files/([^/]+)", bind(on_download));
     http.Put("/files/([^/]+)", bind(on_upload));
+    const std::string objects = std::string("/") + CLOUD_BUCKET + "/(.+)";
+    http.Get(objects, bind(on_object));
+    http.Put(objects, bind(on_object));
 
     if (!http.bind_to_port(st.options.listen, st.api_port)) return -1;
     st.http_thread = std::thread([&http] { http.listen_after_bind(); });

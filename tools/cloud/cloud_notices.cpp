@@ -13,6 +13,7 @@ constexpr int ONLINE_CHANGE = 1;
 constexpr int DEVICE_CHANGE = 2;
 constexpr int NAME_CHANGE = 34;
 constexpr int ROOM_CHANGE = 38;
+constexpr int SCENE_CHANGE = 401;
 constexpr int SCREEN_NOTICE = 903;
 constexpr int64_t PUBLISH_MS = 5000;
 
@@ -33,6 +34,7 @@ public:
 
     void tell_all() {
         tell_devices();
+        tell_scenes();
         if (name_.empty()) tell_rooms();
         for (const auto& [id, count] : now_.ability_reports)
             if (!before_.ability_reports.contains(id) || before_.ability_reports.at(id) != count)
@@ -71,6 +73,10 @@ private:
         if (was.online != is.online && !shown.is_sub())
             on_its_topic(ONLINE_CHANGE, shown,
                          is.online ? R"("online":true)" : R"("online":false)");
+        if (was.buttons != is.buttons)
+            to_panels(SCREEN_NOTICE, "update",
+                      R"({"type":"screen_linkage_rule_bind","body":{"devId":)" +
+                          json_quoted(shown.id) + "}}");
         if (was.name != is.name)
             on_its_topic(NAME_CHANGE, shown, R"("customName":)" + json_quoted(is.name));
         for (const auto& [dp, name] : is.dp_names)
@@ -90,6 +96,34 @@ private:
                 device_change("ADD", shown);
         }
         for (const auto& [id, old] : gone) device_change("DEL", old);
+    }
+
+    void tell_scenes() {
+        const auto tell = [&](const char* type, const char* source, const std::string& id) {
+            to_panels(SCENE_CHANGE, type,
+                      R"({"id":)" + json_quoted(id) + R"(,"source":)" + json_quoted(source) + '}');
+        };
+        auto gone = cloud_scenes(before_, name_);
+        for (const auto& [id, rule] : cloud_scenes(now_, name_)) {
+            const auto old = gone.extract(id);
+            if (!old) tell("add", "ADD", id);
+            if (old && old.mapped()->modified != rule->modified) tell("update", "UPD", id);
+            if (rule->hidden && !(old && old.mapped()->hidden)) tell("del", "HIDE", id);
+            if (!rule->hidden && old && old.mapped()->hidden) tell("add", "RESTORE", id);
+            pass_triggers_on(id, *rule);
+        }
+        for (const auto& [id, rule] : gone) tell("del", "DEL", id);
+    }
+
+    // This cloud runs no rule itself: the gateway that has it does.
+    void pass_triggers_on(const std::string& id, const CLOUD_RULE_S& rule) {
+        const auto count = [&](const CLOUD_HOME_S& home) {
+            return home.triggers.contains(id) ? home.triggers.at(id) : 0;
+        };
+        const auto gw = std::ranges::find(now_.gateways, rule.gw, &CLOUD_GATEWAY_S::dev_id);
+        for (int done = count(before_); done < count(now_); done++)
+            notices_.push_back({CLOUD_TO_DEVICE + rule.gw, gw->local_key, CLOUD_RULE_RUN,
+                                R"({"sceneId":)" + json_quoted(id) + '}'});
     }
 
     void tell_rooms() {

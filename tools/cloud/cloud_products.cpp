@@ -19,6 +19,12 @@ struct DP_S {
     const char* property;
 };
 constexpr DP_S DPS[] = {
+    {"homepanel0000001", 1, "switch", "rw", BOOL},
+    {"homepanel0000001", 2, "value", "rw", PER_MILLE},
+    {"homepanel0000001", 185, "picture", "ro", RAW},
+    {"homepanel0000001", 202, "ir_study_code", "rw", RAW},
+    {"homepanel0000001", 207, "clock", "rw", BOOL},
+
     {"homelight0000001", 1, "switch", "rw", BOOL},
 
     {"homeswitch000001", 1, "switch_1", "rw", BOOL},

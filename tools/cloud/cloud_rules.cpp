@@ -6,7 +6,6 @@
 namespace {
 
 constexpr int RULE_NOTICE = 49;
-constexpr int RULE_RUN = 403;
 constexpr int NOTICE_CHANGED = 0;
 constexpr int NOTICE_DELETED = 1;
 
@@ -32,6 +31,9 @@ int StandInCloud::put_rule(std::string_view json, const CLOUD_RULE_OPTIONS_S& op
         cJSON_DeleteItemFromObject(tree.get(), "gmtModified");
         cJSON_AddNumberToObject(tree.get(), "gmtModified", double(rule.modified));
         rule.json = json_text(tree);
+        const auto old = st.home.rules.find(id);
+        rule.created = old != st.home.rules.end() ? old->second.created : rule.modified;
+        rule.hidden = old != st.home.rules.end() && old->second.hidden;
         st.home.rules[id] = rule;
     }
     const int ret = cloud_save(st);
@@ -50,7 +52,7 @@ int StandInCloud::remove_rule(const std::string& id, bool tell) {
 int StandInCloud::run_rule(const std::string& id) {
     const auto rules = home().rules;
     if (!rules.contains(id)) return -2;
-    return send(rules.at(id).gw, RULE_RUN, R"({"sceneId":)" + json_quoted(id) + '}');
+    return send(rules.at(id).gw, CLOUD_RULE_RUN, R"({"sceneId":)" + json_quoted(id) + '}');
 }
 
 std::string StandInCloud::wait_takeover(const std::string& id, int timeout_ms) {

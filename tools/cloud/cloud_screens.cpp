@@ -1,4 +1,4 @@
-// What the user does in the app, and wall panels show: rooms, names of DPs, hidden devices.
+// What the user does in the app, and wall panels show: rooms, names, buttons, what is hidden.
 #include "tools/cloud/cloud_screens.h"
 
 #include <algorithm>
@@ -23,6 +23,16 @@ int change_device(CLOUD_STATE_S& st, std::string_view name, const auto& change) 
     change(found->second);
     lock.unlock();
     return cloud_save(st);
+}
+
+// 0: that product has no such button.
+int button_dp(const cJSON* screen, int number) {
+    const cJSON* codes = cJSON_GetObjectItem(screen, "codes");
+    if (json_string(screen, "category") != "cjkg" || !cJSON_IsObject(codes)) return 0;
+    for (const cJSON* code = codes->child; code; code = code->next)
+        if (json_string(codes, code->string) == "scene_" + std::to_string(number))
+            return atoi(code->string);
+    return 0;
 }
 
 }  // namespace
@@ -59,8 +69,27 @@ int StandInCloud::name_dp(std::string_view device, int dp, std::string_view name
     return change_device(*st_, device, [&](CLOUD_DEVICE_S& found) { found.dp_names[dp] = name; });
 }
 
-int StandInCloud::hide(std::string_view device, bool hidden) {
-    return change_device(*st_, device, [&](CLOUD_DEVICE_S& found) { found.hidden = hidden; });
+int StandInCloud::hide(std::string_view device_or_rule, bool hidden) {
+    std::unique_lock lock(st_->mtx);
+    const auto rule = st_->home.rules.find(std::string(device_or_rule));
+    const bool is_rule = rule != st_->home.rules.end();
+    if (is_rule) rule->second.hidden = hidden;
+    lock.unlock();
+    if (is_rule) return cloud_save(*st_);
+    return change_device(*st_, device_or_rule,
+                         [&](CLOUD_DEVICE_S& found) { found.hidden = hidden; });
+}
+
+int StandInCloud::button(std::string_view device, int number, const std::string& rule) {
+    const CLOUD_HOME_S known = home();
+    const auto found = known.devices.find(cloud_find_device(known, device));
+    if (found == known.devices.end() || (!rule.empty() && !known.rules.contains(rule))) return -2;
+    const int dp = button_dp(cloud_screen_file(st_->dir, found->second.pid).get(), number);
+    if (dp == 0) return -2;
+    return change_device(*st_, device, [&](CLOUD_DEVICE_S& changed) {
+        changed.buttons[number] = {dp, rule};
+        if (rule.empty()) changed.buttons.erase(number);
+    });
 }
 
 int StandInCloud::screen(std::string_view pid, std::string_view text) {

@@ -23,6 +23,10 @@ class SSLServer;
 constexpr const char* CLOUD_TO_DEVICE = "smart/device/in/";  // and its id
 constexpr const char* CLOUD_FROM_DEVICE = "smart/mb/in/";    // the same; for panels
 
+// Protocols that several files send.
+constexpr int CLOUD_TIMERS_CHANGED = 13;
+constexpr int CLOUD_RULE_RUN = 403;
+
 struct CLOUD_FAULTS_S {
     int fails = 0;  // so many requests still fail, with:
     int status = 0;

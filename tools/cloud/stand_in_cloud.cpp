@@ -28,7 +28,6 @@ constexpr int REMOVE_DEVICE = 8;
 constexpr int UPGRADE = 15;
 constexpr int GATEWAY_REQUEST = 55;
 constexpr int PERMIT_JOIN = 200;
-constexpr int TIMERS_CHANGED = 13;
 constexpr const char* UPGRADE_API = "rori.device.upgrade.silent.get";
 
 constexpr int START_WAIT_MS = 10000;
@@ -381,7 +380,7 @@ int StandInCloud::timers(std::string_view list) {
     }
     const int ret = cloud_save(st);
     if (ret || local_key_of(st, device_id()).empty()) return ret;  // not bound: it will ask
-    return send("gw", TIMERS_CHANGED, "{}");
+    return send("gw", CLOUD_TIMERS_CHANGED, "{}");
 }
 
 std::string StandInCloud::list() const {

@@ -158,7 +158,13 @@ public:
     // Members are devices, and numbers of groups. Without any the room is deleted.
     int room(const std::string& name, const std::vector<std::string>& members);
     int name_dp(std::string_view device, int dp, std::string_view name);
-    int hide(std::string_view device, bool hidden = true);
+    int hide(std::string_view device_or_rule, bool hidden = true);
+    // Their scenes are the rules without conditions. A scene switch is any device whose product
+    // is "cjkg", with the code "scene_NUMBER". No rule frees the button.
+    int button(std::string_view device, int number, const std::string& rule);
+    // An alarm clock of the last panel, at "HH:MM" of this machine's zone. `loops` has a 1 for
+    // each weekday from Sunday on; none: it rings once.
+    int clock(const std::string& time, const std::string& loops = "0000000");
     int screen(std::string_view pid, std::string_view text);  // replaces "PID.screen.json"
     // The value that a panel has sent through the broker.
     JSON_PTR wait_command(std::string_view device, int dp, int timeout_ms = CLOUD_WAIT_MS);
@@ -230,6 +236,7 @@ public:
     // Files under "/files/". Returns the URL; `fault` says how it is served.
     std::string put_file(std::string_view name, std::string_view bytes, CLOUD_FILE_S fault = {});
     std::string get_file(std::string_view name) const;  // what a gateway uploaded; empty: nothing
+    std::string get_object(std::string_view object) const;  // the same in the object storage
 
     // Faults of the broker.
     int broker_restart();             // drops every session

@@ -74,6 +74,8 @@ void save(const CLOUD_HOME_S& home, cJSON* root) {
         cJSON_AddStringToObject(entry, "gw", rule.gw.c_str());
         cJSON_AddNumberToObject(entry, "linkageType", rule.linkage_type);
         cJSON_AddStringToObject(entry, "code", rule.code.c_str());
+        cJSON_AddNumberToObject(entry, "created", double(rule.created));
+        cJSON_AddBoolToObject(entry, "hidden", rule.hidden);
         json_add(entry, "rule", rule.json);
     }
 }
@@ -84,9 +86,13 @@ void load(const cJSON* root, CLOUD_HOME_S& home) {
     for (const cJSON* entry = cJSON_IsObject(rules) ? rules->child : nullptr; entry;
          entry = entry->next) {
         const cJSON* rule = cJSON_GetObjectItem(entry, "rule");
-        home.rules[entry->string] = {json_string(entry, "gw"), json_int(entry, "linkageType"),
-                                     int64_t(json_number(rule, "gmtModified")), json_text(rule),
-                                     json_string(entry, "code")};
+        home.rules[entry->string] = {json_string(entry, "gw"),
+                                     json_int(entry, "linkageType"),
+                                     int64_t(json_number(rule, "gmtModified")),
+                                     json_text(rule),
+                                     json_string(entry, "code"),
+                                     int64_t(json_number(entry, "created")),
+                                     cJSON_IsTrue(cJSON_GetObjectItem(entry, "hidden")) != 0};
     }
 }
 

@@ -29,13 +29,6 @@ constexpr struct LIST_S {
     {"statusSchemaList", "dpCode", "dpType", "wr"},
 };
 
-JSON_PTR screen_file(const std::string& dir, const std::string& pid) {
-    std::string text =
-        cloud_is_name(pid) ? cloud_read_file(dir + "/products/" + pid + ".screen.json") : "";
-    if (text.empty()) text = cloud_product_screen(pid);
-    return json_parse_whole(text);
-}
-
 const char* type_of(const cJSON* property) {
     for (const auto& [own, standard] : TYPES)
         if (own == json_string(property, "type")) return standard;
@@ -73,7 +66,7 @@ cJSON* list_item(const LIST_S& list, const cJSON* dp, const cJSON* screen) {
 CLOUD_ANSWER_S configurations(const std::string& dir, const auto& pids) {
     const JSON_PTR products(cJSON_CreateArray());
     for (const std::string& pid : pids) {
-        const JSON_PTR screen = screen_file(dir, pid);
+        const JSON_PTR screen = cloud_screen_file(dir, pid);
         const JSON_PTR schema = json_parse_whole(cloud_schema(dir, pid));
         const std::string category = json_string(screen.get(), "category");
         cJSON* product = cJSON_CreateObject();
@@ -115,7 +108,7 @@ CLOUD_ANSWER_S on_info(CLOUD_HOME_S&, CLOUD_GATEWAY_S&, const CLOUD_CALL_S& call
     const JSON_PTR infos(cJSON_CreateObject());
     for (const std::string& pid : asked(call, "pids")) {
         cJSON* info = cJSON_AddObjectToObject(infos.get(), pid.c_str());
-        const JSON_PTR screen = screen_file(call.dir, pid);
+        const JSON_PTR screen = cloud_screen_file(call.dir, pid);
         if (const cJSON* switches = cJSON_GetObjectItem(screen.get(), "switchDp"))
             json_add(cJSON_AddObjectToObject(info, "shortcut"), "switchDp", json_text(switches));
     }
@@ -132,3 +125,10 @@ constexpr CLOUD_API_S APIS[] = {
 }  // namespace
 
 const CLOUD_FAMILY_S CLOUD_SCREEN_PRODUCTS = {.apis = APIS};
+
+JSON_PTR cloud_screen_file(const std::string& dir, const std::string& pid) {
+    std::string text =
+        cloud_is_name(pid) ? cloud_read_file(dir + "/products/" + pid + ".screen.json") : "";
+    if (text.empty()) text = cloud_product_screen(pid);
+    return json_parse_whole(text);
+}

@@ -94,6 +94,9 @@ CLOUD_ANSWER_S on_resource(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& asker, const CLO
     if (json_int(call.body, "resourceType", -1) == RESOURCE_DEVICE)
         for (const CLOUD_SHOWN_S& shown : cloud_shown(home, asker.home))
             if (std::ranges::count(ids, shown.id)) home.devices[shown.node].hidden = HIDDEN;
+    if (json_int(call.body, "resourceType") == CLOUD_RESOURCE_SCENE)
+        for (const auto& [id, rule] : cloud_scenes(home, asker.home))
+            if (std::ranges::count(ids, id)) home.rules[id].hidden = HIDDEN;
     return cloud_says_true(home, asker, call);
 }
 
