@@ -124,9 +124,11 @@ TEST_F(Panel, ShowsTheHomeOnItsScreen) {
     ASSERT_TRUE(lists(HasSubstr("nm:thermostat1,type:1")));
     ASSERT_EQ(type("set a002 2 21").status, 0);
     ASSERT_TRUE(tells(R"("com_set_temp":2100)"));
+    ASSERT_EQ(type("rule add night then a001 1 false").status, 0);
+    ASSERT_TRUE(tells(R"({"cloud_rori_scene_list":[{"night":)"));
     ASSERT_EQ(type("remove a002").status, 0);
     const auto final_home = AllOf(HasSubstr("room_nm:Study,devs:[{id:" + id + ",nm:Desk"),
-                                  HasSubstr("room_id:-1,room_nm:,devs:[]"));
+                                  HasSubstr("room_id:-1,room_nm:,devs:[]"), HasSubstr("[{night:"));
     ASSERT_TRUE(lists(final_home));
     const std::string sockets = file_text("/proc/" + std::to_string(kembr().pid()) + "/net/tcp");
     EXPECT_THAT(sockets,
