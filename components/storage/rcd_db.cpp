@@ -38,6 +38,10 @@ int rcd_db_drop(std::string_view name) {
     return store().drop(name);
 }
 
+int rcd_db_names_get(std::vector<std::string>& names) {
+    return store().names(names);
+}
+
 int rcd_db_is_exist(std::string_view name, bool& exists) {
     return store().is_exist(name, exists);
 }

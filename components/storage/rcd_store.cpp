@@ -5,6 +5,7 @@
 #include <array>
 #include <filesystem>
 #include <vector>
+#include <set>
 
 #include "runtime/sw_timer.h"
 #include "runtime/tal_log.h"
@@ -182,6 +183,24 @@ int RcdStore::drop(std::string_view name) {
         open_.erase(open_.find(name));
     }
     return db->table.drop();
+}
+
+int RcdStore::names(std::vector<std::string>& names) {
+    std::unique_lock lock(mtx_);
+    if (dir_.empty()) return OPRT_RCD_NOT_INITED;
+    lock.unlock();
+    std::set<std::string> found;
+    std::error_code error;
+    for (std::filesystem::directory_iterator it(dir_, error), end; !error && it != end;
+         it.increment(error)) {
+        const std::string name = it->path().stem();
+        const RCD_PATHS_S paths(dir_, name);
+        const bool is_database = it->path() == paths.db || it->path() == paths.backup;
+        if (is_database && name != KEY_FILE && !name.starts_with("tmp_")) found.insert(name);
+    }
+    if (error) return OPRT_COM_ERROR;
+    names.assign(found.begin(), found.end());
+    return 0;
 }
 
 int RcdStore::is_exist(std::string_view name, bool& exists) {

@@ -32,6 +32,7 @@ public:
     int init(std::string_view path);
     int create(std::string_view name, uint32_t rawdata_max, const RCD_DB_EXT_S& ext);
     int drop(std::string_view name);
+    int names(std::vector<std::string>& names);
     int is_exist(std::string_view name, bool& exists);
     int save_all();
 

@@ -47,14 +47,6 @@ STATE_S& state() {
     return *st;
 }
 
-int report_study(std::string_view dev_id, std::string_view data) {
-    const int ret =
-        ty_dp_report({.type = T_RAW_REPT, .dev_id = dev_id, .raw_dpid = DP_STUDY, .raw_data = data},
-                     {.wait = false, .timeout_s = TIMEOUT_S});
-    if (ret != 0) PR_ERR("report study ir error:%d", ret);
-    return ret;
-}
-
 void save_next() {
     STATE_S& st = state();
     const std::string own_id = get_gw_dev_id();
@@ -80,13 +72,21 @@ void save_next() {
 
 }  // namespace
 
+int rori_ir_study_dp_report(std::string_view dev_id, std::string_view data) {
+    const int ret =
+        ty_dp_report({.type = T_RAW_REPT, .dev_id = dev_id, .raw_dpid = DP_STUDY, .raw_data = data},
+                     {.wait = false, .timeout_s = TIMEOUT_S});
+    if (ret != 0) PR_ERR("report study ir error:%d", ret);
+    return ret;
+}
+
 int gw_svc_ir_study_report(std::string_view dev_id, std::span<const uint8_t> code) {
     return dev_id.empty() ? 0 : rori_ir_study_code_report(dev_id, code);
 }
 
 int rori_ir_study_code_report(std::string_view dev_id, std::span<const uint8_t> code) {
     if (!code.empty() && code.size() <= CODE_MAX_BYTES)
-        return report_study(
+        return rori_ir_study_dp_report(
             dev_id, R"({"ver":"3","ir_feq":38000,"data":")" + uni_base64_encode(code) + "\"}");
     PR_ERR("study code len error:%d", int(code.size()));
     std::unique_lock lock(state().mtx);
@@ -103,7 +103,7 @@ void rori_ir_study_reg_bad_length_cb(std::function<void(std::string_view dev_id)
 }
 
 int rori_ir_study_fail_report() {
-    return report_study({}, text_of(ByteWriter().fill(8).u8(state().failures++).view()));
+    return rori_ir_study_dp_report({}, text_of(ByteWriter().fill(8).u8(state().failures++).view()));
 }
 
 int rori_svc_ir_attribute_report(uint8_t type_index, uint8_t version, std::string_view dev_id) {

@@ -18,6 +18,7 @@ int rori_ir_study_code_report(std::string_view dev_id, std::span<const uint8_t> 
 // Told of such a code, before the failure report.
 void rori_ir_study_reg_bad_length_cb(std::function<void(std::string_view dev_id)> tell);
 int rori_ir_study_fail_report();  // as the gateway's own DP
+int rori_ir_study_dp_report(std::string_view dev_id, std::string_view data);  // any bytes
 
 // `type_index`: 0 and 1 "rori_code", 2 "rori_fastlz", 3 "ku_code", 4 "feature_code"; -2
 // for another. `more`: further members of a JSON object, without braces.

@@ -22,6 +22,7 @@
 #include "svc_ctrl_center/ability.h"
 #include "svc_devos/rori_devos_settings.h"
 #include "svc_gw_base/protocol_mgr.h"
+#include "infrared/blaster/gw_svc_ir.h"
 
 namespace {
 
@@ -125,6 +126,9 @@ int user_svc_start(const std::string& product_key, const std::string& sw_ver) {
         {"call rori_iot_sdk_start() return ", rori_iot_sdk_start},
     };
     if (const int ret = run_steps(steps)) return ret;
-    LOG_CALL(user_zigbee_svc_start());
+    if (const int ret = user_zigbee_svc_start())
+        PR_ERR("call %s return %d", "user_zigbee_svc_start()", ret);
+    else
+        LOG_CALL(gw_svc_ir_init());
     return OPRT_OK;
 }
