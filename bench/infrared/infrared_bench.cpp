@@ -20,7 +20,8 @@ std::string library(int size) {
     for (int i = 0; i < size; i++)
         keys += std::string(i ? "," : "") + R"({"key":"M)" + std::to_string(i % 5) + "_T" +
                 std::to_string(16 + i / 40 * 2) + "_S" + std::to_string(i / 5 % 4) + "_W" +
-                std::to_string(i / 20 % 2) + R"(","keyId":0,"weatherStudy":0,"compressPulse":"01%$0020A0B1C2D3@^"})";
+                std::to_string(i / 20 % 2) +
+                R"(","keyId":0,"weatherStudy":0,"compressPulse":"01%$0020A0B1C2D3@^"})";
     return R"({"head":"020ED800000000000500140014003C00961130","keyCodeList":[)" + keys + "]}";
 }
 
@@ -46,7 +47,8 @@ void compose(benchmark::State& state) {
     std::string command;
     std::vector<std::string> keys;
     for (auto _ : state)
-        if (!is_started || rori_ctrl_ir_dp_composition(id, "gw", "b-v-1", {&wish, 1}, command, keys))
+        if (!is_started ||
+            rori_ctrl_ir_dp_composition(id, "gw", "b-v-1", {&wish, 1}, command, keys))
             state.SkipWithError("no command");
 }
 BENCHMARK(compose)->Arg(SIZES[0])->Arg(SIZES[1]);

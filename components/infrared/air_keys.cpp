@@ -20,7 +20,8 @@ constexpr struct PART_S {
 
 // AIR_UNSET becomes the greatest.
 std::array<unsigned, 4> rank(const AIR_STATE_S& state) {
-    return {unsigned(state.mode), unsigned(state.speed), unsigned(state.wind), unsigned(state.temp)};
+    return {unsigned(state.mode), unsigned(state.speed), unsigned(state.wind),
+            unsigned(state.temp)};
 }
 
 std::array<unsigned, 4> key_rank(const AIR_KEY_S& key) {
@@ -29,8 +30,9 @@ std::array<unsigned, 4> key_rank(const AIR_KEY_S& key) {
 
 // In this and the next, `keys` agree in all fields that sort before `field`.
 KEYS with_value(KEYS keys, FIELD field, int value) {
-    return std::ranges::equal_range(keys, unsigned(value), {},
-                                    [&](const AIR_KEY_S& key) { return unsigned(key.state.*field); });
+    return std::ranges::equal_range(keys, unsigned(value), {}, [&](const AIR_KEY_S& key) {
+        return unsigned(key.state.*field);
+    });
 }
 
 // The values that keys have on either side of a wish; where there is just one side, that twice.
@@ -85,7 +87,8 @@ KEYS air_keys_of_mode(KEYS sorted, int mode) {
     return with_value(sorted, &AIR_STATE_S::mode, mode);
 }
 
-const AIR_KEY_S* air_key_nearest(KEYS keys, const AIR_STATE_S& previous, const AIR_STATE_S& wished) {
+const AIR_KEY_S* air_key_nearest(KEYS keys, const AIR_STATE_S& previous,
+                                 const AIR_STATE_S& wished) {
     PR_DEBUG("src mode %d speed %d temp %d wing %d", previous.mode, previous.speed, previous.temp,
              previous.wind);
     PR_DEBUG("dst mode %d speed %d temp %d wing %d", wished.mode, wished.speed, wished.temp,
@@ -105,7 +108,8 @@ const AIR_KEY_S* air_key_nearest(KEYS keys, const AIR_STATE_S& previous, const A
     keys = narrow(keys, &AIR_STATE_S::wind, wished.wind, went_up);
 
     const NEIGHBOURS_S temps = neighbours(keys, &AIR_STATE_S::temp, wished.temp);
-    const bool is_above_nearer = int64_t{temps.above} - wished.temp < int64_t{wished.temp} - temps.below;
+    const bool is_above_nearer =
+        int64_t{temps.above} - wished.temp < int64_t{wished.temp} - temps.below;
     const bool takes_above = changed == &AIR_STATE_S::temp ? went_up : is_above_nearer;
     return &with_value(keys, &AIR_STATE_S::temp, takes_above ? temps.above : temps.below).front();
 }

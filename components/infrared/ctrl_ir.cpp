@@ -75,7 +75,8 @@ int rori_ir_code_handle(std::string_view dev_id) {
         TY_CTRL_IR_S& ir = dev.ir_ctrl;
         ir.ir_got_code = true;
         if (library->base.singleAir)
-            ir_get_info.is_category_changed = std::exchange(ir.category, IR_SINGLE_AIR) != IR_SINGLE_AIR;
+            ir_get_info.is_category_changed =
+                std::exchange(ir.category, IR_SINGLE_AIR) != IR_SINGLE_AIR;
         ir_get_info.is_has_shortcut = ir.has_shortcut = library->find(shortcut_key(ir.category));
     });
     if (ret == OPRT_NOT_FOUND) {
@@ -109,8 +110,10 @@ std::optional<TY_CTRL_CENTER_DEV_S> rori_ctrl_ir_get_key_dev(std::string_view id
     if (!dev) return {};
     TY_CTRL_CENTER_DEV_S view = ctrl_ir_view_of(*dev);
     for (const auto& [code, name] : keys)
-        view.dps.push_back(
-            {.std_code = code, .prop_tp = TY_CTRL_PROP_NO_VALUE, .mode = TY_CTRL_MODE_WO, .name = name});
+        view.dps.push_back({.std_code = code,
+                            .prop_tp = TY_CTRL_PROP_NO_VALUE,
+                            .mode = TY_CTRL_MODE_WO,
+                            .name = name});
     return view;
 }
 

@@ -101,7 +101,8 @@ int enum_number(std::span<const std::string> names, std::string_view text) {
 
 int wished_number(const AIR_DP_S& dp, const TY_CTRL_DP_VALUE& value) {
     if (value.index() != rori_ctrl_dp_value_zero(dp.type).index()) return AIR_UNSET;
-    return dp.names.empty() ? number_of(value) : enum_number(dp.names, std::get<std::string>(value));
+    return dp.names.empty() ? number_of(value)
+                            : enum_number(dp.names, std::get<std::string>(value));
 }
 
 SETTING_S setting_of(const RORI_DEV_DATA_S& dev) {
@@ -126,7 +127,8 @@ AIR_STATE_S previous_state(const RORI_DEV_DATA_S& dev) {
 
 // --- after a send
 
-SETTING_S __ir_com_air_custom_dp_compostion(const RORI_DEV_DATA_S& dev, const TY_CTRL_STD_DP_S& sent,
+SETTING_S __ir_com_air_custom_dp_compostion(const RORI_DEV_DATA_S& dev,
+                                            const TY_CTRL_STD_DP_S& sent,
                                             std::span<const std::string> keys) {
     SETTING_S setting = setting_of(dev);
     for (const std::string& key : keys) {
@@ -156,14 +158,16 @@ std::string truth(int value) {
 }
 
 void __msg_post_custom_dp(const std::string& body) {
-    LOG_CALL(rori_ctrl_http_post("rori.device.infrared.emb.data.report", "2.0", {}, body, {}, nullptr));
+    LOG_CALL(
+        rori_ctrl_http_post("rori.device.infrared.emb.data.report", "2.0", {}, body, {}, nullptr));
 }
 
 int __post_custom_dp_to_cloud(const std::string& id, const SETTING_S& setting) {
     const auto [mode, temp, speed, wind] = setting.state;
-    const std::string body = R"({"devId":)" + json_quoted(id) + R"(,"isPower":)" + truth(setting.power) +
-                             R"(,"mode":)" + std::to_string(mode) + R"(,"temp":)" + std::to_string(temp) +
-                             R"(,"fan":)" + std::to_string(speed) + R"(,"swing":)" + truth(wind) + '}';
+    const std::string body = R"({"devId":)" + json_quoted(id) + R"(,"isPower":)" +
+                             truth(setting.power) + R"(,"mode":)" + std::to_string(mode) +
+                             R"(,"temp":)" + std::to_string(temp) + R"(,"fan":)" +
+                             std::to_string(speed) + R"(,"swing":)" + truth(wind) + '}';
     std::unique_lock lock(state().mtx);
     const GW_THRD_TEMP_HDL jobs = state().s_ir_ctrl_hdl;
     lock.unlock();
@@ -321,8 +325,8 @@ int rori_ctrl_post_ir_com_air_custom_dp(std::string_view id, std::string_view co
     const auto [mode, temp, speed, wind] = setting.state;
     if (std::min({setting.power, mode, temp, speed}) == AIR_UNSET) {
         PR_ERR("dev_id:%s, power:%s, m:%d, t:%d, s:%d, w:%d", dev->dev_if.id.c_str(),
-               setting.power == AIR_UNSET ? "null" : truth(setting.power).c_str(), mode, temp, speed,
-               wind);
+               setting.power == AIR_UNSET ? "null" : truth(setting.power).c_str(), mode, temp,
+               speed, wind);
         return OPRT_COM_ERROR;
     }
     if (get_mqc_conn_stat()) LOG_CALL(__post_custom_dp_to_cloud(dev->dev_if.id, setting));
@@ -334,7 +338,8 @@ int rori_ctrl_get_std_dps_form_custom(std::span<const TY_CTRL_CUSTOM_DP_S> custo
     if (custom.empty()) return OPRT_INVALID_PARM;
     dps.clear();
     for (const TY_CTRL_CUSTOM_DP_S& own : custom)
-        if (const AIR_DP_S* dp = find_air_dp(own.dp_id, &AIR_DP_S::dp_id); dp && dp->type == own.type)
+        if (const AIR_DP_S* dp = find_air_dp(own.dp_id, &AIR_DP_S::dp_id);
+            dp && dp->type == own.type)
             dps.push_back({std::string(dp->std_code), dp->type, standard_value(*dp, own.value)});
     return OPRT_OK;
 }

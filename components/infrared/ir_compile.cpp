@@ -52,7 +52,8 @@ TY_IR_TIMECODE_S timecode_of(const PRESS_S& press, const TY_IR_LIB_KEY_S& key) {
     if (!key.learned) {
         // A failure leaves it without timings.
         (void)rori_ir_lib2timecode(press.library->base.head, press.next_code(key), code);
-    } else if (auto bytes = fastlz_decompress(ir_code_learned_bytes(key.code), IR_LEARNED_MAX_BYTES)) {
+    } else if (auto bytes =
+                   fastlz_decompress(ir_code_learned_bytes(key.code), IR_LEARNED_MAX_BYTES)) {
         PR_DEBUG("After decompression :%d byte", int(bytes->size()));
         code.timings = ir_code_timings_of(*bytes);
     }
@@ -69,7 +70,7 @@ std::string key_member(size_t index) {
 int add_items(const PRESS_S& press, cJSON* dps) {
     constexpr struct {
         int first[4];
-        int later;  // added to the running count
+        int later;                                           // added to the running count
     } NUMBERS[] = {{{4, 5, 6, 11}, 3}, {{7, 8, 9, 12}, 6}};  // of library and of learned keys
     if (press.keys.empty()) return OPRT_OK;
     const TY_IR_LIB_BASE_S& base = press.library->base;
@@ -86,7 +87,7 @@ int add_items(const PRESS_S& press, cJSON* dps) {
         const std::string dp = std::to_string(
             count <= std::ssize(numbers.first) ? numbers.first[count - 1] : count + numbers.later);
         if (cJSON_HasObjectItem(dps, dp.c_str())) return OPRT_INVALID_PARM;
-        const std::string value = key->learned      ? uni_base64_encode(ir_code_hex_bytes(key->code))
+        const std::string value = key->learned ? uni_base64_encode(ir_code_hex_bytes(key->code))
                                   : blaster_toggles ? key->code
                                                     : press.next_code(*key);
         cJSON_AddStringToObject(dps, dp.c_str(), value.c_str());
@@ -145,9 +146,9 @@ int rori_ir_center_compile_code_dp(std::string_view dev_id, std::string_view par
     if (type == 1 || type == 2) {
         if (const int ret = add_items(press, made.get())) return ret;
     } else if (type == 3 || type == 4) {
-        const JSON_PTR command =
-            type == 3 ? command_of_texts(press)
-                      : command_of_objects(press, std::string(dev_id), std::string(parent), by_name);
+        const JSON_PTR command = type == 3 ? command_of_texts(press)
+                                           : command_of_objects(press, std::string(dev_id),
+                                                                std::string(parent), by_name);
         cJSON_AddStringToObject(made.get(), "201", json_text(command).c_str());
     }
     dps = std::move(made);

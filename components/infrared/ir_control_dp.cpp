@@ -184,7 +184,8 @@ int rori_ir_control_dp_hook(uint8_t dpid, const cJSON* value) {
 }
 
 int ir_control_dp_report(std::string_view control) {
-    const OBJ_DP_S dp = {IR_CONTROL_DP, PROP_STR, {.dp_str = R"({"control":)" + json_quoted(control) + '}'}};
+    const OBJ_DP_S dp = {
+        IR_CONTROL_DP, PROP_STR, {.dp_str = R"({"control":)" + json_quoted(control) + '}'}};
     return dev_report_dp_json_async("", {&dp, 1});
 }
 

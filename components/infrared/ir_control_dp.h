@@ -49,7 +49,8 @@ using IR_LIB_DOWNLOAD_CB = std::function<void(const std::string& command)>;
 // A later registration replaces the earlier one of its kind. -2: it has no callback at all.
 struct IR_CONTROL_CBS_S {
     std::function<void(IR_STUDY_E mode, const IR_DEV_PAIR_S& pair)> study_ctl_cb = {};
-    std::function<void(std::span<const TY_IR_SEND_KEY_S> keys, const IR_DEV_PAIR_S& pair)> send_cb = {};
+    std::function<void(std::span<const TY_IR_SEND_KEY_S> keys, const IR_DEV_PAIR_S& pair)> send_cb =
+        {};
     IR_LIB_DOWNLOAD_CB lib_download_cb = {};
 };
 int rori_ir_control_sever_init(IR_CONTROL_CBS_S cbs);

@@ -347,7 +347,8 @@ int rori_ir_center_get_lib_base(std::string_view dev_id, TY_IR_LIB_BASE_S& code_
     return OPRT_OK;
 }
 
-int rori_ir_center_get_lib_key_info(std::string_view dev_id, std::vector<TY_IR_KEY_INFO_S>& key_info) {
+int rori_ir_center_get_lib_key_info(std::string_view dev_id,
+                                    std::vector<TY_IR_KEY_INFO_S>& key_info) {
     if (dev_id.empty()) return missing("dev_id");
     const IR_LIBRARY_PTR library = ir_library_get(dev_id);
     if (!library) return OPRT_NOT_FOUND;

@@ -43,7 +43,8 @@ struct TY_IR_KEY_INFO_S {
     int keyId = 0;
     std::string display_name;
 };
-int rori_ir_center_get_lib_key_info(std::string_view dev_id, std::vector<TY_IR_KEY_INFO_S>& key_info);
+int rori_ir_center_get_lib_key_info(std::string_view dev_id,
+                                    std::vector<TY_IR_KEY_INFO_S>& key_info);
 
 struct TY_IR_CODE_DATA_S {
     TY_IR_LIB_KEY_S key;

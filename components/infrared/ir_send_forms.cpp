@@ -152,7 +152,7 @@ int ir_send_read_codes(const cJSON* command, std::vector<TY_IR_SEND_KEY_S>& keys
     if (!has_number(command, "delay")) return refuse(OPRT_INVALID_PARM, "delay no find");
 
     std::vector<TY_IR_SEND_KEY_S> read(size_t(std::min(count, CODES_MAX)));
-    for (int found = 0; TY_IR_SEND_KEY_S& key : read) {
+    for (int found = 0; TY_IR_SEND_KEY_S & key : read) {
         const cJSON* item = key_of(command, found + 1);
         if (!cJSON_IsObject(item)) {
             PR_ERR("key find and key num not equality--find:%d---key_num:%d", found, count);

@@ -10,32 +10,59 @@
 namespace {
 
 constexpr const char* LANGUAGES[] = {
-    "zh", "zh_tw", "en", "de", "it", "es", "fr", "ja", "ko", "pt",    "th",         "ru",    "el",
-    "pl", "id",    "ms", "ar", "nl", "hu", "vi", "no", "da", "fi",    "sv",         "ro",    "hi",
-    "uk", "ug",    "mn", "tl", "lo", "fa", "la", "en_GB", "zh_Hant_HK", "pt_BR", "es_419"};
+    "zh", "zh_tw", "en", "de",    "it",         "es",    "fr",    "ja", "ko", "pt",
+    "th", "ru",    "el", "pl",    "id",         "ms",    "ar",    "nl", "hu", "vi",
+    "no", "da",    "fi", "sv",    "ro",         "hi",    "uk",    "ug", "mn", "tl",
+    "lo", "fa",    "la", "en_GB", "zh_Hant_HK", "pt_BR", "es_419"};
 
 struct STD_KEY_S {
     int id;
     const char* name;
 };
 constexpr STD_KEY_S AIR_KEYS[] = {
-    {1, "power"}, {3, "temperature_up"}, {4, "temperature_down"}, {5, "wind_speed"},
-    {6, "ud_wind_mode_swing"}, {8, "strong"}, {12, "heat"}, {22, "sleep"}, {23, "timing"},
+    {1, "power"},
+    {3, "temperature_up"},
+    {4, "temperature_down"},
+    {5, "wind_speed"},
+    {6, "ud_wind_mode_swing"},
+    {8, "strong"},
+    {12, "heat"},
+    {22, "sleep"},
+    {23, "timing"},
 };
 constexpr STD_KEY_S FAN_KEYS[] = {
-    {1, "power"}, {2, "mode"}, {23, "timing"}, {31, "anion_ac"}, {9362, "swing"},
-    {9367, "fan_speed"}, {9372, "swing_mode"},
+    {1, "power"},    {2, "mode"},         {23, "timing"},       {31, "anion_ac"},
+    {9362, "swing"}, {9367, "fan_speed"}, {9372, "swing_mode"},
 };
 constexpr STD_KEY_S TV_KEYS[] = {
-    {1, "power"}, {45, "menu"}, {50, "volume_up"}, {51, "volume_down"}, {43, "channel_up"},
-    {44, "channel_down"}, {46, "navigate_up"}, {47, "navigate_down"}, {48, "navigate_left"},
-    {49, "navigate_right"}, {136, "homepage"}, {56, "0"}, {61, "1"}, {66, "2"}, {71, "3"},
-    {76, "4"}, {81, "5"}, {86, "6"}, {91, "7"}, {96, "8"}, {101, "9"}, {10195, "-/--"},
+    {1, "power"},
+    {45, "menu"},
+    {50, "volume_up"},
+    {51, "volume_down"},
+    {43, "channel_up"},
+    {44, "channel_down"},
+    {46, "navigate_up"},
+    {47, "navigate_down"},
+    {48, "navigate_left"},
+    {49, "navigate_right"},
+    {136, "homepage"},
+    {56, "0"},
+    {61, "1"},
+    {66, "2"},
+    {71, "3"},
+    {76, "4"},
+    {81, "5"},
+    {86, "6"},
+    {91, "7"},
+    {96, "8"},
+    {101, "9"},
+    {10195, "-/--"},
     {1000001, "."},
 };
 constexpr STD_KEY_S LIGHT_KEYS[] = {
-    {1, "power"}, {5907, "power_on"}, {5912, "power_off"}, {1980, "cold"}, {1981, "warm"},
-    {2207, "brightness-"}, {2202, "brightness+"}, {318, "chang_ye_deng"}, {297, "quan_deng"},
+    {1, "power"},          {5907, "power_on"},     {5912, "power_off"},
+    {1980, "cold"},        {1981, "warm"},         {2207, "brightness-"},
+    {2202, "brightness+"}, {318, "chang_ye_deng"}, {297, "quan_deng"},
 };
 constexpr struct CATEGORY_S {
     std::string_view name;

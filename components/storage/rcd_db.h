@@ -55,8 +55,8 @@ int rcd_db_create_ext(std::string_view name, uint32_t rawdata_max, const RCD_DB_
 // Closes an open database and deletes its files for good.
 int rcd_db_drop(std::string_view name);
 
-int rcd_db_names_get(std::vector<std::string>& names);  // of all on disk, open or not
-int rcd_db_is_exist(std::string_view name, bool& exists);                  // on disk, open or not
+int rcd_db_names_get(std::vector<std::string>& names);     // of all on disk, open or not
+int rcd_db_is_exist(std::string_view name, bool& exists);  // on disk, open or not
 int rcd_db_rawdata_max_get(std::string_view name, uint32_t& rawdata_max);  // -6: not open
 
 // Writes all changes to disk now.

@@ -4,8 +4,8 @@
 
 #include <array>
 #include <filesystem>
-#include <vector>
 #include <set>
+#include <vector>
 
 #include "runtime/sw_timer.h"
 #include "runtime/tal_log.h"

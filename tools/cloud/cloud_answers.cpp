@@ -17,6 +17,7 @@ std::span<const CLOUD_FAMILY_S* const> cloud_families() {
         &CLOUD_DATA_POINTS,      //
         &CLOUD_GROUPS,           //
         &CLOUD_LOCKS,            //
+        &CLOUD_REMOTES,          //
         &CLOUD_RULES,            //
         &CLOUD_SCENES,           //
         &CLOUD_SCHEDULES,        //

@@ -83,6 +83,16 @@ struct CLOUD_LOCK_ITEM_S {
     std::string value = {};  // of the DP, in base64
 };
 
+// An appliance behind an infrared blaster. It is among the devices too.
+struct CLOUD_REMOTE_S {
+    std::string blaster;
+    std::string category;  // "tv", "air", ...
+    std::string library;   // see answers/remotes.cpp
+    int64_t changed = 0;   // its time
+
+    bool is_air() const { return category == "air"; }
+};
+
 // The last node report of a home.
 struct CLOUD_CLUSTER_S {
     std::string master;
@@ -116,6 +126,7 @@ struct CLOUD_HOME_S {
     uint16_t mqtt_port = 0;
     std::vector<CLOUD_GATEWAY_S> gateways;  // the last one added is the last
     std::map<std::string, CLOUD_DEVICE_S, std::less<>> devices;
+    std::map<std::string, CLOUD_REMOTE_S> remotes;  // by node id
     std::vector<CLOUD_LOCK_ITEM_S> passwords, fingers;
     std::map<std::string, std::vector<CLOUD_VALUE_S>> scenes;  // by cloud_scene_name
     std::string delay_times;     // of home security, as they were last sent; empty: never

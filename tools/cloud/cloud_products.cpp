@@ -100,6 +100,15 @@ constexpr DP_S DPS[] = {
 
     {"homebridge000001", 1, "ready", "ro", BOOL},
     {"homechild0000001", 1, "switch", "rw", BOOL},
+
+    {"homeblaster00001", 201, "control", "wr", R"({"type":"string","maxlen":3072})"},
+    {"homeblaster00001", 202, "learned", "ro", RAW},
+    {"homeremote000001", 201, "control", "wr", R"({"type":"string","maxlen":3072})"},
+    {"homeair000000001", 101, "switch", "rw", BOOL},
+    {"homeair000000001", 102, "mode", "rw", R"({"type":"enum","range":["0","1","2","3","4"]})"},
+    {"homeair000000001", 103, "setpoint", "rw", R"({"type":"value","min":16,"max":30,"scale":0})"},
+    {"homeair000000001", 104, "fan", "rw", R"({"type":"enum","range":["0","1","2","3"]})"},
+    {"homeair000000001", 105, "swing", "rw", BOOL},
 };
 
 // What each is to a wall panel.
@@ -141,6 +150,7 @@ constexpr SCREEN_S SCREENS[] = {
     {"homeauth00000001", "ms", R"("1":"key_uses","21":"open")"},
     {"homefinger000001", "ms", R"("1":"key_uses")"},
     {"homemcu000000001", "kg", R"("1":"switch_1","2":"value","6":"bytes")", "1"},
+    {"homeblaster00001", "wnykq", ""},
     {"homebridge000001", "other", R"("1":"ready")"},
     {"homechild0000001", "kg", R"("1":"switch_1")", "1"},
 };

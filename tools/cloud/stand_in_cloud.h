@@ -169,6 +169,13 @@ public:
     // The value that a panel has sent through the broker.
     JSON_PTR wait_command(std::string_view device, int dp, int timeout_ms = CLOUD_WAIT_MS);
 
+    // An infrared remote of a category such as "tv" or "air", which its blaster's gateway is told
+    // of. Gives its node id; empty: no such blaster, or a library without "keyCodeList".
+    std::string add_remote(std::string_view blaster, const std::string& category,
+                           std::string_view library);
+    // Lets its blaster learn, and waits until that has seen a key. -1: it has not.
+    int learn(std::string_view remote, const std::string& key, int timeout_ms = CLOUD_WAIT_MS);
+
     // These wait in the lists that the lock's gateway asks for. -2: no such device.
     int add_password(std::string_view lock, int dp, std::span<const uint8_t> value);
     int add_finger(std::string_view lock);

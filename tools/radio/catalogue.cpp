@@ -152,6 +152,11 @@ std::vector<RADIO_DEVICE_S> make_catalogue() {
                                  MAINS,
                                  {{1, 0x0301, {RADIO_DP_CLUSTER}}},
                                  {dp(1, 1, {1})}}),
+        with_role(RADIO_BLASTER, {"blaster",
+                                  "_TZ108_homeblaster00001",
+                                  "TS1201",
+                                  MAINS,
+                                  {{1, 0xF000, {RADIO_INFRARED_CLUSTER, RADIO_BLOCK_CLUSTER}}}}),
     };
 }
 

@@ -12,8 +12,7 @@ using enum RADIO_ZCL_E;
 
 constexpr uint8_t QUERY_SOME = 0x08, WHICH_VERSION = 0x10, VERSION = 0x11, IMAGE = 0x12,
                   WANT_BLOCK = 0x13, BLOCK = 0x14, UPDATED = 0x15;
-constexpr uint8_t NOTIFY = 0, ACCEPT = 1, WANT_PART = 2, PART = 3, RESULT = 4, THANKS = 5;
-constexpr uint8_t BLOCK_BYTES = 48, PART_BYTES = 50;
+constexpr uint8_t BLOCK_BYTES = 48;
 constexpr size_t IMAGE_NAME_BYTES = 9;  // key and version
 
 uint32_t sum_of(std::span<const uint8_t> bytes) {
@@ -82,105 +81,13 @@ RADIO_ZCL_E on_block(RADIO_CALL_S& call) {
     return ok;
 }
 
-// --- block transfer, one at a time in each direction; least significant byte first
-
-void send_step(RADIO_NODE_S& node, uint8_t command, const ByteWriter& payload) {
-    air_send(node, radio_zcl_command(node, {RADIO_BLOCK_CLUSTER}, command, payload.view()));
-}
-
-RADIO_ZCL_E on_want_part(RADIO_CALL_S& call) {
-    RADIO_LONG_S& frame = call.node.talk.going;
-    if (call.in.le16() != frame.id) return ok;
-    call.node.air->time.cancel(frame.timer);
-    const uint32_t offset = call.in.le32();
-    ByteReader from(frame.bytes);
-    from.skip(offset);
-    const auto part = from.bytes(std::min<size_t>({call.in.u8(), PART_BYTES, from.left()}));
-    ByteWriter out;
-    out.u8(part.empty()).le16(frame.id).le32(offset).u8(uint8_t(part.size())).bytes(part);
-    send_step(call.node, PART, out.u8(uint8_t(sum_of(part))));
-    return ok;
-}
-
-RADIO_ZCL_E on_result(RADIO_CALL_S& call) {
-    call.in.skip(1);
-    send_step(call.node, THANKS, ByteWriter().le16(call.in.le16()).le16(0));
-    return ok;
-}
-
-RADIO_ZCL_E on_nothing(RADIO_CALL_S&) {
-    return ok;
-}
-
-void ask_for_part(RADIO_NODE_S& node) {
-    role_repeat(node, node.talk.coming.timer, [&node] {
-        const RADIO_LONG_S& frame = node.talk.coming;
-        send_step(node, WANT_PART,
-                  ByteWriter().le16(frame.id).le32(uint32_t(frame.bytes.size())).u8(PART_BYTES));
-        return true;
-    });
-}
-
-RADIO_ZCL_E on_notify(RADIO_CALL_S& call) {
-    send_step(call.node, ACCEPT, ByteWriter().u8(0).bytes(ByteReader(call.in).rest()));
-    RADIO_LONG_S& frame = call.node.talk.coming;
-    frame.id = call.in.le16();
-    frame.size = call.in.le32();
-    call.in.skip(4);
-    frame.cluster = call.in.le16();
-    const bool is_specific = call.in.u8() != 0;
-    frame.header = {uint8_t(0x10 | is_specific), 0, call.in.u8()};
-    frame.bytes.clear();
-    ask_for_part(call.node);
-    return ok;
-}
-
-RADIO_ZCL_E on_part(RADIO_CALL_S& call) {
-    RADIO_NODE_S& node = call.node;
-    RADIO_LONG_S& frame = node.talk.coming;
-    const bool is_refused = call.in.u8() != 0;
-    if (call.in.le16() != frame.id || frame.bytes.size() >= frame.size) return ok;
-    if (is_refused) node.air->time.cancel(frame.timer);
-    if (is_refused || call.in.le32() != frame.bytes.size()) return ok;
-    const auto part = call.in.bytes(call.in.u8());
-    if (call.in.u8() != uint8_t(sum_of(part))) return ok;  // it is asked for again
-    std::ranges::copy(part, std::back_inserter(frame.bytes));
-    if (frame.bytes.size() < frame.size) {
-        ask_for_part(node);
-        return ok;
-    }
-    node.air->time.cancel(frame.timer);
-    send_step(node, RESULT, ByteWriter().u8(0).le16(frame.id).le16(0));
-    radio_zcl_receive(node,
-                      {frame.cluster, ByteWriter().bytes(frame.header).bytes(frame.bytes).take()});
-    return ok;
-}
-
 constexpr RADIO_CLUSTER_COMMAND_S COMMANDS[] = {
     {RADIO_DP_CLUSTER, QUERY_SOME, 3, on_query_some},
     {RADIO_DP_CLUSTER, WHICH_VERSION, 2, on_which_version},
     {RADIO_DP_CLUSTER, IMAGE, 19, on_image},
     {RADIO_DP_CLUSTER, BLOCK, 3, on_block},
-    {RADIO_BLOCK_CLUSTER, NOTIFY, 16, on_notify},
-    {RADIO_BLOCK_CLUSTER, ACCEPT, 17, on_nothing},
-    {RADIO_BLOCK_CLUSTER, WANT_PART, 7, on_want_part},
-    {RADIO_BLOCK_CLUSTER, PART, 9, on_part},
-    {RADIO_BLOCK_CLUSTER, RESULT, 5, on_result},
-    {RADIO_BLOCK_CLUSTER, THANKS, 4, on_nothing},
 };
 
 }  // namespace
 
 constinit const RADIO_ROLE_S RADIO_MCU = {"mcu", COMMANDS};
-
-void mcu_send_long(RADIO_NODE_S& node, uint8_t command, std::span<const uint8_t> payload) {
-    RADIO_LONG_S& frame = node.talk.going;
-    frame.bytes.assign(payload.begin(), payload.end());
-    ByteWriter notify;
-    notify.le16(++frame.id).le32(uint32_t(payload.size())).le32(0);
-    notify.le16(RADIO_DP_CLUSTER).u8(1).u8(command).le16(0);
-    role_repeat(node, frame.timer, [&node, notify] {
-        send_step(node, NOTIFY, notify);
-        return true;
-    });
-}

@@ -90,6 +90,10 @@ void members(Object& o, RADIO_CHILD_S& c) {
     o("address", c.address)("bound", c.bound)("on", c.on);
 }
 
+void members(Object& o, RADIO_IR_FILE_S& f) {
+    o("remote", f.remote)("json", f.json);
+}
+
 void members(Object& o, RADIO_DEVICE_S& d) {
     o("kind", d.kind)("maker", d.maker)("model", d.model)("sleepy", d.sleepy)("role", d.role);
     o("endpoints", d.endpoints)("attributes", d.attributes);
@@ -105,6 +109,7 @@ void members(Object& o, RADIO_NODE_S& n) {
     o("dpSequence", n.dp_sequence)("greenPowerCounter", n.green_power_counter);
     o("bindings", n.bindings)("groups", n.groups)("scenes", n.scenes);
     if (!n.row.role.empty()) o("lock", n.lock)("children", n.children)("mcuVersion", n.mcu_version);
+    if (!n.row.role.empty()) o("irFiles", n.blaster.files);
 }
 
 void members(Object& o, RADIO_CHIP_S& c) {

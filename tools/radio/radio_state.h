@@ -59,6 +59,17 @@ struct RADIO_CHILD_S {
     bool on = false;
 };
 
+struct RADIO_IR_FILE_S {
+    std::string remote;
+    std::string json;
+};
+
+struct RADIO_BLASTER_S {
+    std::vector<RADIO_IR_FILE_S> files;  // of a remote the whole one, then those of further keys
+    std::vector<std::string> commands;   // the last ones, but for files: "NUMBER JSON"
+    bool is_learning = false;
+};
+
 struct RADIO_DEVICE_STATE_S {
     std::string id;    // its EUI-64 in hex digits, as the gateway names it
     std::string name;  // "light1", "light2", "door1"
@@ -76,6 +87,7 @@ struct RADIO_DEVICE_STATE_S {
 
     // By its role.
     RADIO_LOCK_S lock;
+    RADIO_BLASTER_S blaster;
     std::vector<RADIO_CHILD_S> children;
     uint8_t mcu_version = 0x42;  // 1.0.2
     RADIO_BYTES file;            // the last fingerprint or MCU image that came whole

@@ -11,7 +11,8 @@ constexpr size_t ONE_FRAME_BYTES = 66;
 }  // namespace
 
 const RADIO_ROLE_S* role_of(const RADIO_NODE_S& node) {
-    for (const RADIO_ROLE_S* role : {&RADIO_LOCK, &RADIO_AUTH_LOCK, &RADIO_MCU, &RADIO_BRIDGE})
+    for (const RADIO_ROLE_S* role :
+         {&RADIO_LOCK, &RADIO_AUTH_LOCK, &RADIO_MCU, &RADIO_BRIDGE, &RADIO_BLASTER})
         if (role->name == node.row.role) return role;
     return nullptr;
 }
@@ -24,7 +25,7 @@ void role_send(RADIO_NODE_S& node, uint8_t command, std::span<const uint8_t> pay
     if (node.answers_to_drop > 0)
         --node.answers_to_drop;
     else if (role_of(node) == &RADIO_MCU && payload.size() > ONE_FRAME_BYTES)
-        mcu_send_long(node, command, payload);
+        block_transfer_send(node, command, payload);
     else
         air_send(node, radio_zcl_command(node, {RADIO_DP_CLUSTER}, command, payload));
 }

@@ -1,4 +1,4 @@
-// Devices that hold conversations on the maker's cluster: locks, an MCU, a bridge.
+// Devices that hold conversations on the maker's clusters: locks, an MCU, a bridge, a blaster.
 //
 // A row of the catalogue names its role. The role's commands come before those of
 // dp_cluster.h; each payload begins with a number of two bytes, which an answer repeats.
@@ -13,7 +13,7 @@ struct RADIO_ROLE_S {
     void (*wake)(RADIO_NODE_S& node) = nullptr;  // it has joined, or got its power back
     int (*press)(RADIO_NODE_S& node, uint8_t button) = nullptr;
 };
-extern const RADIO_ROLE_S RADIO_LOCK, RADIO_AUTH_LOCK, RADIO_MCU, RADIO_BRIDGE;
+extern const RADIO_ROLE_S RADIO_LOCK, RADIO_AUTH_LOCK, RADIO_MCU, RADIO_BRIDGE, RADIO_BLASTER;
 
 const RADIO_ROLE_S* role_of(const RADIO_NODE_S& node);  // null: it has none
 void role_wake(RADIO_NODE_S& node);
@@ -24,7 +24,10 @@ void role_send(RADIO_NODE_S& node, uint8_t command, std::span<const uint8_t> pay
 void role_repeat(RADIO_NODE_S& node, RADIO_TIMER& timer, const std::function<bool()>& ask);
 
 void bridge_lose_child(RADIO_NODE_S& node, uint16_t address);
-// Both of the MCU.
-void mcu_send_long(RADIO_NODE_S& node, uint8_t command, std::span<const uint8_t> payload);
+constexpr uint16_t RADIO_INFRARED_CLUSTER = 0xE004;
+
+// For the devices that serve this cluster.
+std::span<const RADIO_CLUSTER_COMMAND_S> block_transfer_commands();
+void block_transfer_send(RADIO_NODE_S& node, uint8_t command, std::span<const uint8_t> payload);
 constexpr uint16_t RADIO_BLOCK_CLUSTER = 0xED00;
 constexpr size_t RADIO_LONG_DP_MAX = 2000;

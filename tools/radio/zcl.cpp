@@ -181,9 +181,9 @@ RADIO_ZCL_E run_command(RADIO_CALL_S& call) {
     }
     if (call.frame.maker()) return no_maker_command;
     const RADIO_ROLE_S* role = role_of(call.node);
-    for (const auto table :
-         {role ? role->commands : std::span<const RADIO_CLUSTER_COMMAND_S>(), cluster_commands(),
-          groups_commands(), dp_cluster_commands(), ota_client_commands()})
+    for (const auto table : {role ? role->commands : std::span<const RADIO_CLUSTER_COMMAND_S>(),
+                             cluster_commands(), groups_commands(), dp_cluster_commands(),
+                             block_transfer_commands(), ota_client_commands()})
         for (const RADIO_CLUSTER_COMMAND_S& command : table)
             if (command.cluster == call.frame.cluster && command.id == id)
                 return call.in.left() < command.least ? malformed : command.run(call);

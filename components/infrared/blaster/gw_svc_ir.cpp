@@ -83,9 +83,10 @@ int on_add(const std::string& dev_id, const cJSON* request) {
     if (const int ret = check_count(items)) return ret;
     std::vector<IR_REMOTE_S> remotes;
     for (const cJSON* item = items->child; item; item = item->next) {
-        remotes.push_back(
-            {dev_id, json_string(item, "id"), short_text(request, "lang"), short_text(item, "name")});
-        if (!ir_is_sound_id(remotes.back().vir_id) || !cJSON_IsString(cJSON_GetObjectItem(item, "name")))
+        remotes.push_back({dev_id, json_string(item, "id"), short_text(request, "lang"),
+                           short_text(item, "name")});
+        if (!ir_is_sound_id(remotes.back().vir_id) ||
+            !cJSON_IsString(cJSON_GetObjectItem(item, "name")))
             return malformed();
     }
     return ir_service_post([dev_id, remotes] { ir_change_add(dev_id, remotes); });
@@ -114,7 +115,8 @@ int on_ir_code_copy(cJSON* request) {
     const std::string vir_id = json_string(request, "vir_dev_id");
     const std::string lang = short_text(request, "lang");
     IR_KEY_LIST_S list = {IR_KEY_MODE_E(operate)};
-    if (!ir_is_sound_id(vir_id) || lang.empty() || !ir_key_list_read(request, list) || list.keys.empty())
+    if (!ir_is_sound_id(vir_id) || lang.empty() || !ir_key_list_read(request, list) ||
+        list.keys.empty())
         return malformed();
     return ir_service_post([=] { ir_change_keys(dev_id, vir_id, lang, list); });
 }
@@ -123,7 +125,8 @@ int on_ir_code_copy(cJSON* request) {
 
 int on_sub_device(void* data) {
     const auto& change = *static_cast<const GW_SUB_OPT_S*>(data);
-    const bool is_gone = change.operation == GW_SUB_DELETED || change.operation == GW_SUB_DELETED_BY_SYNC;
+    const bool is_gone =
+        change.operation == GW_SUB_DELETED || change.operation == GW_SUB_DELETED_BY_SYNC;
     return is_gone ? gw_svc_ir_dev_del(change.dev_id) : OPRT_OK;
 }
 
@@ -169,7 +172,8 @@ int gw_svc_ir_init() {
         {"ret:", ir_transfer_init},
         {"ret:", [] { return ir_service_post(load); }},
         {"ret:", take_control_dp},
-        {"ret:", [] { return ty_subscribe_event(GW_EVT_SUB_OPT_STAT, "gw_infrared", on_sub_device); }},
+        {"ret:",
+         [] { return ty_subscribe_event(GW_EVT_SUB_OPT_STAT, "gw_infrared", on_sub_device); }},
     };
     st.is_inited = run_steps(steps) == OPRT_OK;
     if (st.is_inited) PR_NOTICE("rori svc infrared init success!");
@@ -199,7 +203,8 @@ int gw_svc_ir_active() {
     return OPRT_OK;
 }
 
-int gw_svc_ir_post_dev_info(std::string_view dev_id, std::string_view vir_id, int online, int /*num*/) {
+int gw_svc_ir_post_dev_info(std::string_view dev_id, std::string_view vir_id, int online,
+                            int /*num*/) {
     if (!ir_is_sound_id(dev_id) || !(vir_id.empty() || ir_is_sound_id(vir_id)))
         return refuse(OPRT_INVALID_PARM, "param is invalid.");
     return ir_service_post([dev_id = std::string(dev_id), vir_id = std::string(vir_id), online] {

@@ -30,7 +30,8 @@ int send(const std::string& dev_id, IR_COMMAND_E command, const std::string& jso
 }
 
 std::string count_and_delay(KEYS keys) {
-    return R"("key_num":)" + std::to_string(keys.size()) + R"(,"delay":)" + std::to_string(keys[0].delay);
+    return R"("key_num":)" + std::to_string(keys.size()) + R"(,"delay":)" +
+           std::to_string(keys[0].delay);
 }
 
 std::string each_key(KEYS keys, std::string (*members)(const TY_IR_SEND_KEY_S&)) {
@@ -86,7 +87,8 @@ int ir_command_delete(const std::string& dev_id, const std::string& vir_id) {
 int __rori_ir_send(KEYS keys, const IR_DEV_PAIR_S& pair) {
     if (keys.empty() || pair.devid.empty()) return OPRT_OK;
     const IR_REMOTE_S* remote = ir_remote_find(pair.devid, pair.vir_devid);
-    if (!remote || remote->state != IR_ON_BLASTER || std::ranges::any_of(keys, &TY_IR_SEND_KEY_S::relearn))
+    if (!remote || remote->state != IR_ON_BLASTER ||
+        std::ranges::any_of(keys, &TY_IR_SEND_KEY_S::relearn))
         return send_codes(pair.devid, keys);
     PR_DEBUG("__rori_ir_send KEY VALUE");
     return send(pair.devid, IR_CMD_SEND_KEYS,

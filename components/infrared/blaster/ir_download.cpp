@@ -103,7 +103,8 @@ void start(IR_REMOTE_S& remote) {
     const auto run = [download = st.running] {
         const auto fetched = ir_fetch(download->remote, download->stop);
         // No other download begins before this is heard.
-        while (ir_service_post([fetched] { finish(fetched); }) != OPRT_OK) tal_system_sleep(SOON_MS);
+        while (ir_service_post([fetched] { finish(fetched); }) != OPRT_OK)
+            tal_system_sleep(SOON_MS);
     };
     TAL_THREAD_HANDLE thread;
     const THREAD_CFG_S cfg = {4096, 2, "ir_dl_" + std::to_string(st.threads)};

@@ -40,7 +40,8 @@ struct JOB_S {
         for (int tried = 0; tried < TRIES && !stop; tried++) {
             if (tried > 0) tal_system_sleep(RETRY_MS);
             JSON_PTR result;
-            const int ret = rori_iot_httpc_gw_common_post(request.api, request.version, body, {}, &result);
+            const int ret =
+                rori_iot_httpc_gw_common_post(request.api, request.version, body, {}, &result);
             if (ret == OPRT_OK && request.is_sound(result.get())) return result;
             PR_ERR("%s%d.", request.failure, ret == OPRT_OK ? OPRT_BAD_JSON : ret);
         }
@@ -73,22 +74,26 @@ std::string batch_members(const JOB_S& job, bool by_name, std::span<const std::s
 
 std::string key_text(const TY_IR_LIB_KEY_S& key, const std::string& key_name, bool by_name) {
     std::string text = R"({"key_name":)" + json_quoted(key_name);
-    text += by_name ? R"(,"keys":)" + json_quoted(key.key) : R"(,"keyids":)" + std::to_string(key.keyId);
+    text += by_name ? R"(,"keys":)" + json_quoted(key.key)
+                    : R"(,"keyids":)" + std::to_string(key.keyId);
     text += key.learned ? R"(,"type":1,"num":)" + std::to_string(key.sendNum) + R"(,"freq":)" +
                               std::to_string(key.frequency)
                         : R"(,"type":0)";
     return text + R"(,"key_code":)" + json_quoted(key.code) + '}';
 }
 
-void add_key(const TY_IR_LIB_KEY_S& key, const std::string& key_name, bool by_name, IR_FETCHED_S& out) {
+void add_key(const TY_IR_LIB_KEY_S& key, const std::string& key_name, bool by_name,
+             IR_FETCHED_S& out) {
     const std::string record = by_name ? key.key : std::to_string(key.keyId);
-    if (ir_storage_takes_key(record)) out.keys.emplace_back(record, key_text(key, key_name, by_name));
+    if (ir_storage_takes_key(record))
+        out.keys.emplace_back(record, key_text(key, key_name, by_name));
 }
 
 bool fetch_batch(const JOB_S& job, const IR_KEY_LIST_S& list, std::span<const std::string> keys,
                  IR_FETCHED_S& out) {
     if (list.key_mode == IR_KEYS_TO_LEARN) {
-        add_key({.key = keys[0], .keyId = list.by_name ? 0 : std::stoi(keys[0])}, "", list.by_name, out);
+        add_key({.key = keys[0], .keyId = list.by_name ? 0 : std::stoi(keys[0])}, "", list.by_name,
+                out);
         return true;
     }
     const JSON_PTR codes = job.ask(CODES, batch_members(job, list.by_name, keys));
@@ -123,7 +128,8 @@ std::optional<IR_FETCHED_S> ir_fetch(const IR_REMOTE_S& remote, const std::atomi
     const JOB_S job = {remote, stop};
     const JSON_PTR head = job.ask(HEAD, "");
     if (!head) return {};
-    const std::optional<IR_KEY_LIST_S> list = remote.wants_few_keys() ? remote.key_list : __get_ir_key_group(job);
+    const std::optional<IR_KEY_LIST_S> list =
+        remote.wants_few_keys() ? remote.key_list : __get_ir_key_group(job);
     if (!list) return {};
     if (list->keys.empty()) PR_WARN("key list is empity.");
 

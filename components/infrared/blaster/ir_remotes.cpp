@@ -49,8 +49,10 @@ void load_remote(const std::string& dev_id, const cJSON* item) {
         return;
     }
     const int stored = json_int(item, "state");
-    if (stored > IR_DOWNLOADING && stored <= IR_SEND_FAILED) remote.state = IR_REMOTE_STATE_E(stored);
-    remote.rcd_len = uint32_t(std::clamp<int>(json_int(item, "rcd_len", IR_RCD_KIB), 1, IR_RCD_MAX_KIB));
+    if (stored > IR_DOWNLOADING && stored <= IR_SEND_FAILED)
+        remote.state = IR_REMOTE_STATE_E(stored);
+    remote.rcd_len =
+        uint32_t(std::clamp<int>(json_int(item, "rcd_len", IR_RCD_KIB), 1, IR_RCD_MAX_KIB));
 
     const bool is_open = ir_storage_exist(remote.vir_id) == OPRT_OK &&
                          ir_storage_open(remote.vir_id, remote.rcd_len) == OPRT_OK;
@@ -125,7 +127,8 @@ void ir_remotes_save() {
     LOG_CALL(wd_common_write(LIST_KEY, with_nul(json_text(blasters))));
 }
 
-void ir_remotes_reply(int operate, const std::string& dev_id, std::span<const IR_REMOTE_S> remotes) {
+void ir_remotes_reply(int operate, const std::string& dev_id,
+                      std::span<const IR_REMOTE_S> remotes) {
     const JSON_PTR reply(cJSON_CreateObject());
     cJSON_AddStringToObject(reply.get(), "reqType", "ir_control");
     cJSON_AddNumberToObject(reply.get(), "operate", operate);

@@ -27,7 +27,8 @@ bool is_fixed(std::string_view key) {
 
 int ir_storage_exist(std::string_view vir_id) {
     bool exists = false;
-    return rcd_db_is_exist(db_of(vir_id), exists) == OPRT_OK && exists ? OPRT_OK : OPRT_INVALID_PARM;
+    return rcd_db_is_exist(db_of(vir_id), exists) == OPRT_OK && exists ? OPRT_OK
+                                                                       : OPRT_INVALID_PARM;
 }
 
 int ir_storage_open(std::string_view vir_id, uint32_t kib) {
@@ -96,15 +97,16 @@ bool ir_storage_takes_key(std::string_view name) {
 int ir_storage_code_file(std::string_view vir_id, std::string& text) {
     std::string texts, keys;
     int count = 0;
-    const int ret = ir_storage_read_all(vir_id, [&](const std::string& key, const std::string& value) {
-        if (!is_fixed(key))
-            keys += ",\"key" + std::to_string(++count) + "\":" + value;
-        else if (key != "key_num")
-            texts += ',' + json_quoted(key) + ':' + json_quoted(value);
-        return 0;
-    });
+    const int ret =
+        ir_storage_read_all(vir_id, [&](const std::string& key, const std::string& value) {
+            if (!is_fixed(key))
+                keys += ",\"key" + std::to_string(++count) + "\":" + value;
+            else if (key != "key_num")
+                texts += ',' + json_quoted(key) + ':' + json_quoted(value);
+            return 0;
+        });
     if (ret != OPRT_OK) return ret;
-    text = R"({"vir_id":)" + json_quoted(vir_id) + R"(,"key_num":)" + std::to_string(count) + texts +
-           keys + '}';
+    text = R"({"vir_id":)" + json_quoted(vir_id) + R"(,"key_num":)" + std::to_string(count) +
+           texts + keys + '}';
     return OPRT_OK;
 }

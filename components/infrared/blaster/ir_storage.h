@@ -10,8 +10,8 @@
 #include <string>
 #include <string_view>
 
-int ir_storage_exist(std::string_view vir_id);               // -2: it is not on disk
-int ir_storage_open(std::string_view vir_id, uint32_t kib);  // -1, and it goes: it is empty
+int ir_storage_exist(std::string_view vir_id);                 // -2: it is not on disk
+int ir_storage_open(std::string_view vir_id, uint32_t kib);    // -1, and it goes: it is empty
 int ir_storage_create(std::string_view vir_id, uint32_t kib);  // anew
 int ir_storage_destroy(std::string_view vir_id);               // 0 also without one
 

@@ -77,7 +77,8 @@ int send_file(const IR_REMOTE_S& remote, const std::string& text) {
         PR_ERR("fail to creat ir code file");
         return ret;
     }
-    const auto progress = [dev_id = remote.dev_id](std::string_view, uint16_t packet_id, int percent) {
+    const auto progress = [dev_id = remote.dev_id](std::string_view, uint16_t packet_id,
+                                                   int percent) {
         if (percent != PACKET_DONE && percent != PACKET_FAILED) return OPRT_OK;
         return ir_service_post([=] { on_result(dev_id, packet_id, percent == PACKET_DONE); });
     };

@@ -74,7 +74,8 @@ auto in_service(JOB job) {
 }
 
 int state_of(const std::string& id) {
-    return in_service([&] { return ir_remote_find(BLASTER, id) ? int(ir_remote_find(BLASTER, id)->state) : 0; });
+    return in_service(
+        [&] { return ir_remote_find(BLASTER, id) ? int(ir_remote_find(BLASTER, id)->state) : 0; });
 }
 
 bool comes_to(const std::string& id, int state) {
@@ -85,17 +86,20 @@ void pass(int seconds) {
     for (int i = 0; i < seconds; i++) clock_pass(1000), state_of("");
 }
 
-int request(const std::string& name, const std::string& members, const std::string& dev_id = BLASTER) {
+int request(const std::string& name, const std::string& members,
+            const std::string& dev_id = BLASTER) {
     std::unique_lock lock(world.mtx);
     const MQC_REQUEST_CB handler = world.requests.at(name);
     lock.unlock();
-    const int ret = handler(JSON_PTR(cJSON_Parse((R"({"dev_id":")" + dev_id + "\"," + members + '}').c_str())).get());
+    const int ret = handler(
+        JSON_PTR(cJSON_Parse((R"({"dev_id":")" + dev_id + "\"," + members + '}').c_str())).get());
     state_of("");
     return ret;
 }
 
 int add(const std::string& id) {
-    return request("ir_control", R"("operate":1,"lang":"en","vir_dev":[{"id":")" + id + R"(","name":"My \"TV\""}])");
+    return request("ir_control", R"("operate":1,"lang":"en","vir_dev":[{"id":")" + id +
+                                     R"(","name":"My \"TV\""}])");
 }
 int erase(const std::string& id) {
     return request("ir_control", R"("operate":2,"vir_dev_id":[")" + id + "\"]");
@@ -125,7 +129,8 @@ void install(const std::string& id) {
 }
 
 TEXTS press(const std::string& members, const std::string& dev_id = BLASTER) {
-    const std::string text = R"({"ver":"3","devid":")" + dev_id + R"(","v_devid":"tv","delay":300,)" + members + '}';
+    const std::string text =
+        R"({"ver":"3","devid":")" + dev_id + R"(","v_devid":"tv","delay":300,)" + members + '}';
     take(&WORLD_S::frames);
     rori_ir_control_dp_hook(201, JSON_PTR(cJSON_CreateString(text.c_str())).get());
     state_of("");
@@ -135,7 +140,8 @@ TEXTS press(const std::string& members, const std::string& dev_id = BLASTER) {
 void boot(const TempDir& dir) {
     clock_stop();
     put_file(dir / "config", R"({"cache_path":")" + dir.path() + "\"}");
-    ASSERT_EQ(rori_load_config(dir / "config") | ws_db_init(dir.path()) | rcd_db_init(dir.path()), 0);
+    ASSERT_EQ(rori_load_config(dir / "config") | ws_db_init(dir.path()) | rcd_db_init(dir.path()),
+              0);
     ASSERT_EQ(gw_svc_ir_init(), 0);
     state_of("");
     pass(1);
@@ -154,18 +160,23 @@ TEST_F(Blaster, GetsARemotesFileAndThenItsKeysByTheirIds) {
     ASSERT_EQ(add("tv"), 0);
     const TRANSFER_S transfer = next_transfer();
     EXPECT_EQ(transfer.command, 6);
-    EXPECT_EQ(transfer.file,
-              R"({"vir_id":"tv","key_num":2,"lang":"en","header":"H","name":"My \"TV\"",)"
-              R"("key1":{"key_name":"K5","keyids":5,"type":0,"key_code":"@@@"},)"
-              R"("key2":{"key_name":"K9","keyids":9,"type":1,"num":1,"freq":38000,"key_code":"@@@"}})");
-    EXPECT_THAT(press(keys),
-                ElementsAre(R"(2 {"key_num":2,"delay":300,"header":"H","key1":{"type":0,"key_code":"01@"},)"
-                            R"("key2":{"type":1,"key_code":"AQI=","num":1,"freq":38000}})"));
-    EXPECT_THAT(press(R"("control":"send_ir","head":"H","key_num":1,"key1":{"data_type":7,"data":""})"), IsEmpty());
+    EXPECT_EQ(
+        transfer.file,
+        R"({"vir_id":"tv","key_num":2,"lang":"en","header":"H","name":"My \"TV\"",)"
+        R"("key1":{"key_name":"K5","keyids":5,"type":0,"key_code":"@@@"},)"
+        R"("key2":{"key_name":"K9","keyids":9,"type":1,"num":1,"freq":38000,"key_code":"@@@"}})");
+    EXPECT_THAT(
+        press(keys),
+        ElementsAre(R"(2 {"key_num":2,"delay":300,"header":"H","key1":{"type":0,"key_code":"01@"},)"
+                    R"("key2":{"type":1,"key_code":"AQI=","num":1,"freq":38000}})"));
+    EXPECT_THAT(
+        press(R"("control":"send_ir","head":"H","key_num":1,"key1":{"data_type":7,"data":""})"),
+        IsEmpty());
 
     transfer.end(PACKET_DONE);
-    EXPECT_THAT(press(keys), ElementsAre(R"(1 {"vir_id":"tv","key_num":2,"delay":300,)"
-                                         R"("key1":{"keyids":5,"type":0},"key2":{"keys":"mine","type":1}})"));
+    EXPECT_THAT(press(keys),
+                ElementsAre(R"(1 {"vir_id":"tv","key_num":2,"delay":300,)"
+                            R"("key1":{"keyids":5,"type":0},"key2":{"keys":"mine","type":1}})"));
     const std::string reply = R"({"reqType":"ir_control","operate":1,"dev_id":")" + BLASTER +
                               R"(","result":[{"vir_dev_id":"tv","status":)";
     EXPECT_THAT(take(&WORLD_S::replies), ElementsAre(reply + "1}]}", reply + "6}]}"));
@@ -183,8 +194,12 @@ TEST_F(Blaster, GetsARemotesFileAndThenItsKeysByTheirIds) {
 TEST_F(Blaster, TakesOnlySoundRequestsAndLeavesOtherDatabasesAlone) {
     EXPECT_NE(add("../x"), 0);
     EXPECT_NE(add(std::string(26, 'x')), 0);
-    EXPECT_NE(request("ir_control", R"("operate":1,"lang":"en","vir_dev":[{"id":"a","name":""}])", LAMP), 0);
-    EXPECT_NE(request("ir_control", R"("operate":2,"vir_dev_id":["1","2","3","4","5","6","7","8","9","a","b"])"), 0);
+    EXPECT_NE(
+        request("ir_control", R"("operate":1,"lang":"en","vir_dev":[{"id":"a","name":""}])", LAMP),
+        0);
+    EXPECT_NE(request("ir_control",
+                      R"("operate":2,"vir_dev_id":["1","2","3","4","5","6","7","8","9","a","b"])"),
+              0);
     EXPECT_NE(request("ir_control", R"("operate":3)"), 0);
     EXPECT_NE(copy_keys("tv", R"("keyIds":{})"), 0);
     EXPECT_THAT(take(&WORLD_S::replies), IsEmpty());
@@ -198,14 +213,17 @@ TEST_F(Blaster, TakesOnlySoundRequestsAndLeavesOtherDatabasesAlone) {
 TEST_F(Blaster, ListedKeysGoInAFileOfTheirOwn) {
     ASSERT_EQ(add("tv"), 0);
     const TRANSFER_S whole = next_transfer();
-    ASSERT_EQ(copy_keys("tv", R"("keys":["x"],"operate":2)") | copy_keys("tv", R"("keys":["a","name"])") |
+    ASSERT_EQ(copy_keys("tv", R"("keys":["x"],"operate":2)") |
+                  copy_keys("tv", R"("keys":["a","name"])") |
                   copy_keys("tv", R"("keys":[")" + std::string(32, 'k') + R"(","b","a"])"),
               0);
     whole.end(PACKET_DONE);
     TRANSFER_S few = next_transfer();
     EXPECT_EQ(few.command, 7);
-    EXPECT_EQ(few.file, R"({"vir_id":"tv","key_num":2,"key1":{"key_name":"K0","keys":"a","type":0,"key_code":"@@@"},)"
-                        R"("key2":{"key_name":"K0","keys":"b","type":0,"key_code":"@@@"}})");
+    EXPECT_EQ(
+        few.file,
+        R"({"vir_id":"tv","key_num":2,"key1":{"key_name":"K0","keys":"a","type":0,"key_code":"@@@"},)"
+        R"("key2":{"key_name":"K0","keys":"b","type":0,"key_code":"@@@"}})");
     few.end(PACKET_FAILED);
     EXPECT_EQ(state_of("tv"), IR_SEND_FAILED);
     ASSERT_EQ(add("tv"), 0);
@@ -214,8 +232,9 @@ TEST_F(Blaster, ListedKeysGoInAFileOfTheirOwn) {
     few.end(PACKET_DONE);
 
     ASSERT_EQ(copy_keys("tv", R"("keyIds":[4],"operate":2)"), 0);
-    EXPECT_EQ(next_transfer().file,
-              R"({"vir_id":"tv","key_num":1,"key1":{"key_name":"","keyids":4,"type":0,"key_code":""}})");
+    EXPECT_EQ(
+        next_transfer().file,
+        R"({"vir_id":"tv","key_num":1,"key1":{"key_name":"","keyids":4,"type":0,"key_code":""}})");
 }
 
 TEST_F(Blaster, WaitsWhileItIsOffline) {
@@ -272,7 +291,8 @@ TEST_F(Blaster, TheCloudsListSparesWhatHasChangedSinceItWasAsked) {
     EXPECT_EQ(state_of("lost"), IR_ON_BLASTER);
 
     world.holds_topology = true;
-    ASSERT_TRUE(gw_svc_ir_active() == 0 && clock_pass_until([] { return world.is_held.load(); }, 500));
+    ASSERT_TRUE(gw_svc_ir_active() == 0 &&
+                clock_pass_until([] { return world.is_held.load(); }, 500));
     cloud_lists(R"(["kept","deleted","found","../x"])");
     ASSERT_EQ(add("new") | erase("deleted"), 0);
     world.holds_topology = false;
@@ -296,13 +316,15 @@ TEST(BlasterStore, EachStateOutlastsAPowerCutAsFarAsItIsTrue) {
         for (const char* id : {"few", "stored", "lost"}) ASSERT_TRUE(comes_to(id, IR_DOWNLOADED));
         ASSERT_EQ(ir_storage_destroy("lost"), 0);
         world.holds_keys = true;
-        ASSERT_TRUE(add("fetching") == 0 && comes_to("fetching", IR_DOWNLOADING) && add("done") == 0);
+        ASSERT_TRUE(add("fetching") == 0 && comes_to("fetching", IR_DOWNLOADING) &&
+                    add("done") == 0);
     });
     one_life([&] {
         world.net = NET_CLOUD - 1;
         boot(dir);
-        const std::pair<const char*, int> states[] = {{"done", 6},   {"few", 1},  {"failed", 7}, {"sending", 5},
-                                                      {"stored", 3}, {"lost", 1}, {"fetching", 1}};
+        const std::pair<const char*, int> states[] = {{"done", 6},    {"few", 1},    {"failed", 7},
+                                                      {"sending", 5}, {"stored", 3}, {"lost", 1},
+                                                      {"fetching", 1}};
         for (const auto& [id, state] : states) EXPECT_EQ(state_of(id), state) << id;
         world.net = NET_CLOUD;
         for (int i = 0; i < 5; i++) {
@@ -326,8 +348,9 @@ std::string codes_of(const cJSON* body) {
     const cJSON* key = nullptr;
     cJSON_ArrayForEach(key, cJSON_GetObjectItem(body, by_name ? "keys" : "keyIds"))
         list += (by_name ? R"({"key":)" : R"({"keyId":)") + json_text(key) + R"(,"keyName":"K)" +
-                std::to_string(key->valueint) + R"(","weatherStudy":)" + (key->valueint == 9 ? "true" : "false") +
-                R"(,"compressPulse":")" + std::string(size_t(world.code_size), '@') + "\"},";
+                std::to_string(key->valueint) + R"(","weatherStudy":)" +
+                (key->valueint == 9 ? "true" : "false") + R"(,"compressPulse":")" +
+                std::string(size_t(world.code_size), '@') + "\"},";
     return '[' + list + "7]";
 }
 
@@ -347,7 +370,8 @@ std::string answer_to(TEXT api, const cJSON* body) {
 }  // namespace
 
 int rori_iot_httpc_gw_common_post(TEXT api, TEXT, TEXT json, TEXT, JSON_PTR* result) {
-    result->reset(cJSON_Parse(answer_to(api, JSON_PTR(cJSON_Parse(std::string(json).c_str())).get()).c_str()));
+    result->reset(cJSON_Parse(
+        answer_to(api, JSON_PTR(cJSON_Parse(std::string(json).c_str())).get()).c_str()));
     return *result ? 0 : -1;
 }
 
@@ -383,14 +407,17 @@ bool rori_z3_host_is_connected() {
 
 int rori_z3_send_zcl(const TY_APS_FRAME_S& frame) {
     const std::lock_guard lock(world.mtx);
-    return world.frames.push_back(std::to_string(frame.cmdId) + ' ' + std::string(text_of(frame.data))), 0;
+    return world.frames.push_back(std::to_string(frame.cmdId) + ' ' +
+                                  std::string(text_of(frame.data))),
+           0;
 }
 
 int rori_svc_packet_send(const TY_APS_FRAME_S& to, const PACKET_SRC_S& source, uint16_t* packet_id,
                          PACKET_PROGRESS_CB progress) {
     const std::lock_guard lock(world.mtx);
     const uint16_t id = *packet_id = uint16_t(world.transfers.size());
-    world.transfers.push_back({to.cmdId, file_text(source.path), [=](int result) { progress(BLASTER, id, result); }});
+    world.transfers.push_back(
+        {to.cmdId, file_text(source.path), [=](int result) { progress(BLASTER, id, result); }});
     return progress(BLASTER, id, 50);
 }
 

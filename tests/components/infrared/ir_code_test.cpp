@@ -56,11 +56,13 @@ TEST(IrCode, EncodesWhatItDecodes) {
 
 TEST(Fastlz, UnpacksWholeBlocksOnly) {
     const std::vector<uint8_t> block = ir_code_learned_bytes("BaAP0Af0AeADAQHcBYADATB1");
-    EXPECT_EQ(ir_code_timings_of(fastlz_decompress(block, 2048).value()),
-              (IR_TIMINGS{4000, 2000, 500, 500, 500, 500, 500, 500, 500, 1500, 500, 1500, 500, 30000}));
+    EXPECT_EQ(
+        ir_code_timings_of(fastlz_decompress(block, 2048).value()),
+        (IR_TIMINGS{4000, 2000, 500, 500, 500, 500, 500, 500, 500, 1500, 500, 1500, 500, 30000}));
     for (size_t size = 0; size < block.size(); size++) {
         const bool ends_an_instruction = size == 7 || size == 10 || size == 13 || size == 15;
-        EXPECT_EQ(fastlz_decompress({block.data(), size}, 2048).has_value(), ends_an_instruction) << size;
+        EXPECT_EQ(fastlz_decompress({block.data(), size}, 2048).has_value(), ends_an_instruction)
+            << size;
     }
 
     const auto size_of = [](const std::string& hex) {

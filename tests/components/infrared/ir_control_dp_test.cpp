@@ -24,7 +24,8 @@ class ControlDp : public testing::Test {
 protected:
     void SetUp() override {
         const auto study = [](IR_STUDY_E mode, const IR_DEV_PAIR_S& pair) {
-            told.push_back("study " + std::to_string(mode) + ' ' + pair.devid + ' ' + pair.vir_devid);
+            told.push_back("study " + std::to_string(mode) + ' ' + pair.devid + ' ' +
+                           pair.vir_devid);
         };
         const auto send = [](std::span<const TY_IR_SEND_KEY_S> keys, const IR_DEV_PAIR_S&) {
             told.push_back("send " + std::to_string(keys.size()));
@@ -54,9 +55,9 @@ const std::string CODES = R"({"control":"send_ir","ver":"3","delay":300,"head":"
 constexpr char BITS[] = R"({"cnt":2,"data":"A0"})";
 
 std::string by_rule(const std::string& rule, const std::string& key = BITS, int size = 1) {
-    return R"({"control":"send_ir","ver":"4","feq":40000,"delay":5,"size":)" + std::to_string(size) +
-           R"(,"rule":)" + json_quoted(R"({"log0":[1,2],"log1":[1,3],)" + rule + '}') + R"(,"key1":)" +
-           key + '}';
+    return R"({"control":"send_ir","ver":"4","feq":40000,"delay":5,"size":)" +
+           std::to_string(size) + R"(,"rule":)" +
+           json_quoted(R"({"log0":[1,2],"log1":[1,3],)" + rule + '}') + R"(,"key1":)" + key + '}';
 }
 
 TEST_F(ControlDp, ReachesTheCallbacksOfItsVersion) {
@@ -72,7 +73,8 @@ TEST_F(ControlDp, ReachesTheCallbacksOfItsVersion) {
         {by_rule(R"("tl":9,"dl":6,"fl":[{"o":0,"v":[90,45]},{"o":8,"v":[7]}])"),
          "2x at 40000: 90 45 1 3 1 2 1 3 7"},
         {by_rule(R"("tl":3,"dl":6)"), "2x at 40000: 1 3 0"},
-        {by_rule(R"("tl":9,"dl":6)", R"({"stu":true,"data":"KCOUEQ=="})"), "1x at 38000: 9000 4500"},
+        {by_rule(R"("tl":9,"dl":6)", R"({"stu":true,"data":"KCOUEQ=="})"),
+         "1x at 38000: 9000 4500"},
         {R"({"rf_type":1,"control":"rf_shortstudy"})", "rf 2"},
         {R"({"rf_type":1,"control":"send_pair"})", R"(1{"control":"send_pair"})"},
     };
@@ -82,7 +84,11 @@ TEST_F(ControlDp, ReachesTheCallbacksOfItsVersion) {
 
 TEST_F(ControlDp, CallsNobodyForWhatIsUnsound) {
     const std::string cases[] = {
-        "", "[1]", R"({"control":7})", R"({"control":"study","ver":"4"})", R"({"rf_type":1})",
+        "",
+        "[1]",
+        R"({"control":7})",
+        R"({"control":"study","ver":"4"})",
+        R"({"rf_type":1})",
         CODES + R"("key_num":0})",
         CODES + R"("key_num":-3})",
         CODES + R"("key_num":2,"key1":{"data_type":0,"data":"01@"}})",
@@ -119,7 +125,8 @@ TEST(RfControl, ReadsTheKeysOfACommand) {
                                     keys),
               0);
     EXPECT_THAT(keys, ElementsAre(testing::FieldsAre(ElementsAre(0xA1, 0xB2), 3, 433, 9, 4, 5)));
-    ASSERT_EQ(rori_rf_data_analysis(R"({"control":"rfstudy_send","key1":{"code":"AQI="}})", keys), 0);
+    ASSERT_EQ(rori_rf_data_analysis(R"({"control":"rfstudy_send","key1":{"code":"AQI="}})", keys),
+              0);
     EXPECT_THAT(keys.at(0).code, ElementsAre(1, 2));
     EXPECT_EQ(rori_rf_data_analysis(R"({"control":"send_cmd"})", keys), RF_NO_KEY);
     EXPECT_EQ(rori_rf_data_analysis(R"({"control":"send_cmd","key1":{}})", keys), RF_NO_MEMBER);

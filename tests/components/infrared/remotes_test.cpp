@@ -74,7 +74,8 @@ void boot(const TempDir& dir) {
     rori_base_event_subscribe(TY_EVENT_CC_IR_CODE_GET, "test", [](void* data) {
         const auto& [id, is_changed, has_shortcut] = *static_cast<TY_CTRL_DPS_CHANGE_S*>(data);
         const std::lock_guard lock(world.mtx);
-        world.events.push_back(id + (is_changed ? " changed" : "") + (has_shortcut ? " shortcut" : ""));
+        world.events.push_back(id + (is_changed ? " changed" : "") +
+                               (has_shortcut ? " shortcut" : ""));
         return 0;
     });
     ASSERT_EQ(rori_ctrl_ir_init(dir.path()), 0);
@@ -113,7 +114,8 @@ protected:
         JSON_PTR dps;
         const int ret = rori_ir_center_compile_code_dp("tv", "blaster", keys, by_name, dps);
         if (ret != 0) return std::to_string(ret);
-        return cJSON_HasObjectItem(dps.get(), "201") ? json_string(dps.get(), "201") : json_text(dps);
+        return cJSON_HasObjectItem(dps.get(), "201") ? json_string(dps.get(), "201")
+                                                     : json_text(dps);
     }
 
     TempDir dir_;
@@ -122,8 +124,9 @@ protected:
 // --- libraries
 
 TEST_F(Remotes, OnlyAWholeNewerLibraryReplacesTheOld) {
-    const std::string first = library({named("on", 1, "on_off"), key("x_y", 7, "01@"), learned("a_b", 45)},
-                                      R"("latestUpdateTime":50)");
+    const std::string first =
+        library({named("on", 1, "on_off"), key("x_y", 7, "01@"), learned("a_b", 45)},
+                R"("latestUpdateTime":50)");
     EXPECT_THAT(download("tv", first), ElementsAre("tv shortcut"));
     const std::string names = "power=on off;x_y=x y;a_b=a_b;";
     EXPECT_EQ(names_of("tv"), names);
@@ -155,8 +158,9 @@ TEST_F(Remotes, NamesOfASecondLanguageFindTheirKeys) {
 
 TEST_F(Remotes, OneWithPlainKeysStopsBeingAnAirConditioner) {
     add_remote("air", "kt");
-    EXPECT_THAT(download("air", library({named("p", 1, "P"), named("t", 3, "T")}, R"("singleAir":1)")),
-                ElementsAre("air changed shortcut"));
+    EXPECT_THAT(
+        download("air", library({named("p", 1, "P"), named("t", 3, "T")}, R"("singleAir":1)")),
+        ElementsAre("air changed shortcut"));
     EXPECT_EQ(names_of("air"), "power=P;temperature_up=T;");
 }
 
@@ -218,21 +222,29 @@ TEST_F(Remotes, SpeakTheDialectOfTheirBlaster) {
         TEXTS keys;
         std::string dps;
     } cases[] = {
-        {1, {"c", "t"}, R"({"1":"study_key","10":300,"13":3,)" + head + R"(,"7":"q80=","4":"01@:01#"})"},
-        {2, {"a", "t", "c", "t"},
-         R"({"1":"send_ir","10":300,"13":0,)" + head + R"(,"4":"01%","5":"01@","7":"q80=","6":"01#"})"},
+        {1,
+         {"c", "t"},
+         R"({"1":"study_key","10":300,"13":3,)" + head + R"(,"7":"q80=","4":"01@:01#"})"},
+        {2,
+         {"a", "t", "c", "t"},
+         R"({"1":"send_ir","10":300,"13":0,)" + head +
+             R"(,"4":"01%","5":"01@","7":"q80=","6":"01#"})"},
         {2, {"a", "a", "a", "a", "a", "c", "c"}, "-2"},
-        {3, {"t", "c"},
-         R"({"control":"send_ir","type":0,"delay":300,"head":")" + HEAD + R"(","key1":"001@","key2":"1aBcD+Q=="})"},
-        {4, {"a"},
+        {3,
+         {"t", "c"},
+         R"({"control":"send_ir","type":0,"delay":300,"head":")" + HEAD +
+             R"(","key1":"001@","key2":"1aBcD+Q=="})"},
+        {4,
+         {"a"},
          R"({"control":"send_ir","ver":"3","key_num":1,"delay":300,"devid":"blaster","v_devid":"tv","head":")" +
              HEAD + R"(","key1":{"key_id":7,"data":"01%","data_type":0,"relearn":false}})"},
         {4, {"a", "none"}, "-6"},
         {9, {"a"}, "{}"},
     };
     for (const auto& c : cases) {
-        download("tv", library({key("a", 7, "01%"), key("t", 8, "01@:01#"), learned("c", 9, "aBcD+Q==")},
-                               R"("issueType":)" + std::to_string(c.type)));
+        download("tv",
+                 library({key("a", 7, "01%"), key("t", 8, "01@:01#"), learned("c", 9, "aBcD+Q==")},
+                         R"("issueType":)" + std::to_string(c.type)));
         EXPECT_EQ(dps_of(c.keys), c.dps);
     }
 }
@@ -242,12 +254,15 @@ TEST_F(Remotes, TheirCommandsGiveTheKeysBackAtTheOtherEnd) {
     std::vector<TY_IR_TIMECODE_S> pulses;
     rori_ir_control_sever_init(
         {.send_cb = [&](auto keys, const auto&) { codes.assign(keys.begin(), keys.end()); }});
-    rori_ir_timecode_sever_init({.send_cb = [&](auto keys) { pulses.assign(keys.begin(), keys.end()); }});
+    rori_ir_timecode_sever_init(
+        {.send_cb = [&](auto keys) { pulses.assign(keys.begin(), keys.end()); }});
     for (const char* type : {R"("issueType":3)", R"("issueType":4)"}) {
         download("tv", library({key("a", 7, "02%$"), learned("c", 9, "KCOUEQ==")}, type));
-        rori_ir_control_dp_hook(201, JSON_PTR(cJSON_CreateString(dps_of({"a", "c"}, true).c_str())).get());
+        rori_ir_control_dp_hook(
+            201, JSON_PTR(cJSON_CreateString(dps_of({"a", "c"}, true).c_str())).get());
     }
-    EXPECT_THAT(pulses, ElementsAre(TY_IR_TIMECODE_S{{3947, 1578}, 2}, TY_IR_TIMECODE_S{{9000, 4500}}));
+    EXPECT_THAT(pulses,
+                ElementsAre(TY_IR_TIMECODE_S{{3947, 1578}, 2}, TY_IR_TIMECODE_S{{9000, 4500}}));
     ASSERT_EQ(codes.size(), 2u);
     EXPECT_EQ(codes[0].key + codes[0].head + codes[0].key_code, 'a' + HEAD + "02%$");
     EXPECT_THAT(codes[1].code, ElementsAre(0x28, 0x23, 0x94, 0x11));
@@ -255,7 +270,8 @@ TEST_F(Remotes, TheirCommandsGiveTheKeysBackAtTheOtherEnd) {
 
 TEST_F(Remotes, PulsesEndWithAMarkAndNoEmptyCodeIsSent) {
     std::vector<std::vector<uint32_t>> sent;
-    rori_ir_center_raw_code_register([&](const auto& code, uint32_t) { sent.push_back(code.codelist); });
+    rori_ir_center_raw_code_register(
+        [&](const auto& code, uint32_t) { sent.push_back(code.codelist); });
     download("tv", library({key("t", 8, "02%$:01@"), learned("c", 9), learned("cut", 10, "BaAP")}));
     EXPECT_EQ(rori_ir_center_compile_code("tv", TEXTS{"t", "t", "c", "cut", "t"}), -1);
     EXPECT_THAT(sent, ElementsAre(ElementsAre(3947, 1578, 3947, 1578, 10), ElementsAre(526),
@@ -287,13 +303,15 @@ protected:
         for (const char* name : {"power_on", "power_off", "M0_T22_S1", "M0_T24_S1", "M0_T22_S2",
                                  "M1_T22_S1", "M1_S1_T26"})
             keys.push_back(key(name, 0, "01@"));
-        ASSERT_THAT(download("air", library(keys, R"("sendTwoTimes":true)")), ElementsAre("air shortcut"));
+        ASSERT_THAT(download("air", library(keys, R"("sendTwoTimes":true)")),
+                    ElementsAre("air shortcut"));
     }
 
     static TEXTS set(const TY_CTRL_STD_DP_S& dp) {
         std::string command;
         TEXTS keys;
-        const int ret = rori_ctrl_ir_dp_composition("air", "gw", "blaster-v-air", {&dp, 1}, command, keys);
+        const int ret =
+            rori_ctrl_ir_dp_composition("air", "gw", "blaster-v-air", {&dp, 1}, command, keys);
         if (ret != 0) return {std::to_string(ret)};
         EXPECT_THAT(command, HasSubstr(R"({"cid":"blaster","dps":{"201":)"));
         EXPECT_THAT(command, HasSubstr(R"({\"key\":\")" + keys.back()));
@@ -306,13 +324,15 @@ TEST_F(AirConditioner, ASecondCommandBuildsOnTheFirstBeforeTheMirrorHasIt) {
     EXPECT_THAT(set({"mode", PROP_ENUM, std::string("hot")}), ElementsAre("M1_T22_S1"));
     EXPECT_THAT(set({"temp_set", PROP_VALUE, 24}), ElementsAre("M1_S1_T26"));
     EXPECT_THAT(set({"switch", PROP_BOOL, false}), ElementsAre("power_off"));
-    EXPECT_EQ(world.reports.back(),
-              R"({"dps":{"101":false,"102":"1","103":26,"104":"1","105":false},"cid":"blaster-v-air"})");
+    EXPECT_EQ(
+        world.reports.back(),
+        R"({"dps":{"101":false,"102":"1","103":26,"104":"1","105":false},"cid":"blaster-v-air"})");
     clock_pass(2000);
     EXPECT_THAT(set({"switch", PROP_BOOL, true}), ElementsAre("power_on", "M0_T22_S1"));
 
     for (const TY_CTRL_STD_DP_S& bad : {TY_CTRL_STD_DP_S{"mode", PROP_ENUM, std::string("warm")},
-                                        {"fan_speed_enum", PROP_VALUE, 1}, {"light", PROP_BOOL, true}})
+                                        {"fan_speed_enum", PROP_VALUE, 1},
+                                        {"light", PROP_BOOL, true}})
         EXPECT_THAT(set(bad), ElementsAre("-2")) << bad.std_code;
 }
 

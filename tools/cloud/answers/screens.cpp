@@ -84,6 +84,8 @@ CLOUD_ANSWER_S on_display(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& asker, const CLOU
         cJSON_AddItemToArray(list.get(), item);
         cJSON_AddNumberToObject(item, "resourceType", RESOURCE_DEVICE);
         add_text(cJSON_AddObjectToObject(item, "deviceDisplayShowDetail"), "devId", shown.id);
+        if (const auto remote = home.remotes.find(shown.node); remote != home.remotes.end())
+            add_text(item, "irCategoryName", remote->second.category);
     }
     return cloud_result(list);
 }

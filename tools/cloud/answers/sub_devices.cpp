@@ -8,9 +8,11 @@ namespace {
 
 constexpr int ONLINE_REPORT = 25;
 
-// A device that has only reported values has no product, and was never bound.
+// A device that has only reported values has no product, and was never bound. A remote is the
+// cloud's own, and no node of its gateway.
 bool is_bound_to(const CLOUD_GATEWAY_S& gw, const std::string& id, const CLOUD_DEVICE_S& device) {
-    return device.gw == gw.dev_id && id != gw.dev_id && !device.pid.empty();
+    return device.gw == gw.dev_id && id != gw.dev_id && !device.pid.empty() &&
+           id.find("-v-") == std::string::npos;
 }
 
 CLOUD_DEVICE_S* find(CLOUD_HOME_S& home, const CLOUD_GATEWAY_S& gw, const std::string& id) {

@@ -4,6 +4,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/rori_iot_config.h"
 #include "home_control/home_init.h"
+#include "infrared/blaster/gw_svc_ir.h"
 #include "kembr/src/cloud/kembr/kembr_callbacks.h"
 #include "kembr/src/cloud/ty_src/demo_gw_zigbee/user_zigbee_custom.h"
 #include "kembr/src/cloud/ty_src/demo_gw_zigbee/user_zigbee_svc.h"
@@ -22,7 +23,6 @@
 #include "svc_ctrl_center/ability.h"
 #include "svc_devos/rori_devos_settings.h"
 #include "svc_gw_base/protocol_mgr.h"
-#include "infrared/blaster/gw_svc_ir.h"
 
 namespace {
 
