@@ -83,9 +83,8 @@ bool Home::open_network() {
     gateway.set_prefix({});
     if (form_ == HOME_ALONE) return lay_cable();
     if (form_ == HOME_CLUSTER) return lay_bridge();
-    const MACHINE_S place = {.name = "gateway", .ip = GATEWAY_IP, .own_folders = false};
-    gateway.set_prefix(machine_command(place));
-    return lay_bridge() && add_machine(place);
+    gateway.set_prefix(machine_command(GATEWAY_PLACE));
+    return lay_bridge() && add_machine(GATEWAY_PLACE);
 }
 
 std::string Home::next_ip() const {

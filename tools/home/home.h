@@ -26,6 +26,8 @@ constexpr char LAMP_PID[] = "homelamp00000001";
 constexpr char CLOUD_DIR[] = "/cloud";
 constexpr char RADIO_DIR[] = "/radio";
 constexpr char RADIO_PORT[] = "/dev/ttyS1";
+// Where the gateway is in a home with a bridge.
+inline const MACHINE_S GATEWAY_PLACE = {.name = "gateway", .ip = GATEWAY_IP, .own_folders = false};
 
 enum HOME_FORM_E {
     HOME_ALONE,    // the gateway has a cable to the phones, and the cloud on its loopback
@@ -67,6 +69,7 @@ public:
     bool power_on(Machine& machine);  // after `program.kill()`
     bool cloud_on();
     void cloud_off() { cloud.stop(); }
+    void set_cloud_clock(int ahead_s) { cloud_options_.clock_s = ahead_s; }  // from `cloud_on` on
 
     // Starts the radio at the gateway's port, as `open` does; also after `radio.stop()`.
     bool radio_on();

@@ -1,0 +1,225 @@
+// A bad day in a large home. It lasts longer, and goes otherwise, with
+//
+//     BAD_DAY_ROUNDS=300 BAD_DAY_SEED=7 build/release/tests/home/bad_day/bad_day_test
+//
+// BAD_DAY_TROUBLE takes only the troubles with that text in their name.
+#include <set>
+
+#include "runtime/tal_os.h"
+#include "tests/home/bad_day/day.h"
+#include "tests/home/home_fixture.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int USES = 8;           // of the home, in a trouble
+constexpr size_t PAUSE_MS = 8000;  // between two of them at most
+constexpr int TRIES = 4;           // an overloaded machine can cost a program a connection
+constexpr auto PATIENCE = 15s;
+
+// What comes and goes in a program at rest.
+constexpr long SPARE_THREADS = 4, SPARE_DESCRIPTORS = 4, SPARE_KB = 4096;
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr bool MEMORY_COUNTS = false;
+#else
+constexpr bool MEMORY_COUNTS = true;
+#endif
+
+std::string setting(const char* name, const char* otherwise) {
+    const char* text = std::getenv(name);
+    return text ? text : otherwise;
+}
+
+bool soon(const std::function<bool()>& ready) {
+    const auto until = std::chrono::steady_clock::now() + PATIENCE;
+    while (!ready()) {
+        if (std::chrono::steady_clock::now() > until) return false;
+        std::this_thread::sleep_for(20ms);
+    }
+    return true;
+}
+
+class BadDay : public HomeTest {
+protected:
+    struct WATCHED_S {
+        const char* name;
+        Program& program;
+        USAGE_S first = {};
+        long most_kb = 0;
+    };
+
+    void SetUp() override {
+        ASSERT_TRUE(mount_small_disks() && open(CLOCK_FAST, {}, HOME_BRIDGED));
+        ASSERT_TRUE(home_.configure(quiet_) && start() && join());
+        ASSERT_TRUE(furnish_small_home(home_, day_.large) && furnish_large_home(home_, day_.large));
+
+        ASSERT_TRUE(day_.lamp = home_.add_lamp("3.5"));
+        ASSERT_TRUE(day_.second = home_.add_gateway("second"));
+        ASSERT_TRUE(day_.panel = home_.add_panel());
+        ASSERT_NE(cloud_.enrol(GATEWAY_CONFIG), "");  // "gw" is the one that was added last
+        ASSERT_TRUE(home_.configure(quiet_, day_.second->path(GATEWAY_CONFIG)) &&
+                    home_.configure(quiet_, day_.panel->path(PANEL_CONFIG)));
+        ASSERT_TRUE(day_.second->program.start({program("fast_master")}) &&
+                    day_.panel->program.start({program("fast_kembr")}));
+        ASSERT_TRUE(home_.join(*day_.second) && home_.join(*day_.panel));
+        watched_.push_back({"gateway", gateway_});
+        watched_.push_back({"second gateway", day_.second->program});
+        watched_.push_back({"panel", day_.panel->program});
+    }
+
+    // All that no trouble may change.
+    std::string identity() {
+        const CLOUD_HOME_S known = cloud_.home();
+        const RADIO_STATE_S radio = radio_.state();
+        std::ostringstream text;
+        for (const CLOUD_GATEWAY_S& gw : known.gateways)
+            text << gw.dev_id << ' ' << gw.local_key << ' ' << gw.bound << '\n';
+        for (const auto& [id, device] : known.devices)
+            text << id << ' ' << device.gw << ' ' << testing::PrintToString(device.groups) << '\n';
+        for (const auto& [id, rule] : known.rules) text << id << ' ' << rule.code << '\n';
+        text << radio.network.pan_id << ' ' << int(radio.network.channel) << ' '
+             << testing::PrintToString(radio.network.key) << '\n';
+        for (const RADIO_DEVICE_STATE_S& device : radio.devices)
+            text << device.id << ' ' << device.joined << ' ' << device.groups.size() << '\n';
+        return text.str();
+    }
+
+    // Empty: no answer.
+    std::string security_mode() {
+        while (cloud_.wait_message("gw", CLOUD_SECURITY_REPORT, 0)) {
+        }
+        if (cloud_.security("STATE_QUERY").empty()) return "";
+        while (const JSON_PTR message = cloud_.wait_message("gw", CLOUD_SECURITY_REPORT, 500)) {
+            const cJSON* data = cJSON_GetObjectItem(message.get(), "data");
+            if (json_string(data, "type") == "STATE_QUERY") return json_string(data, "state");
+        }
+        return "";
+    }
+
+    bool answers_the_cloud(const std::string& name) {
+        while (cloud_.wait_message(name, 65, 0)) {
+        }
+        return cloud_.send(name, 64, R"({"reqType":"gwNetStat"})") == 0 &&
+               json_text(cloud_.wait_message(name, 65, 500)).find("gwNetStat") != std::string::npos;
+    }
+
+    void come_to_rest() {
+        for (const char* id : {"gw", "second", "panel"})
+            ASSERT_TRUE(eventually([&] { return answers_the_cloud(id); })) << id;
+        for (StandInPhone& phone : day_.phones)
+            ASSERT_TRUE(eventually([&] { return phone_is_connected(day_, phone); }));
+        ASSERT_TRUE(eventually([&] { return radio_.state().up && !radio_.state().busy; }));
+        ASSERT_TRUE(eventually([&] { return cloud_.home().clusters[""].members.size() >= 2; }));
+        ASSERT_TRUE(eventually([&] { return day_.lamp->connections() == 1; }));
+    }
+
+    void use_the_home() {
+        for (int i = 0; i < USES; i++) {
+            tal_system_sleep(uint32_t(day_.below(PAUSE_MS)));
+            day_.one_of(roads()).take(day_);
+        }
+        unlock(day_, day_.one_of(day_.large.locks));
+    }
+
+    void expect_to_work(const ROAD_S& road) {
+        std::string found;
+        for (int i = 0; i < TRIES; i++, day_.repeats++) {
+            const WISH_S wish = road.take(day_);
+            if (soon([&] { return (found = dissent(day_, wish)).empty(); })) return;
+            std::cout << "  again " << road.name << ", " << found << std::endl;
+        }
+        FAIL() << road.name << ", " << found;
+    }
+
+    void expect_locks_to_obey() {
+        const std::string& lock = day_.one_of(day_.large.locks);
+        const auto openings = [&](const std::string& id) { return radio_.state(id)->lock.openings; };
+        const int before = openings(lock);
+        for (int i = 0; i < TRIES && openings(lock) == before; i++) {
+            day_.repeats += i > 0;
+            unlock(day_, lock);
+            soon([&] { return openings(lock) > before; });
+        }
+        EXPECT_GT(openings(lock), before);
+        // A command that was lost may not be made up for by a later one.
+        for (auto& [id, commands] : day_.unlocks) {
+            EXPECT_LE(openings(id), commands) << id << " has opened twice";
+            commands = openings(id);
+        }
+    }
+
+    // The mode is as it was; then it changes now and then.
+    void expect_same_security() {
+        std::string found;
+        ASSERT_TRUE(eventually([&] { return !(found = security_mode()).empty(); }));
+        ASSERT_EQ(found, mode_);
+        if (day_.below(2)) return;
+        mode_ = mode_ == "0" ? "1" : "0";
+        ASSERT_TRUE(eventually([&] {
+            (void)(mode_ == "1" ? cloud_.arm(0) : cloud_.disarm());
+            return security_mode() == mode_;
+        }));
+    }
+
+    void expect_same_usage(WATCHED_S& one) {
+        USAGE_S now;
+        const auto is_back = [&] {
+            now = usage_of(one.program);
+            return now.threads <= one.first.threads + SPARE_THREADS &&
+                   now.descriptors <= one.first.descriptors + SPARE_DESCRIPTORS &&
+                   (!MEMORY_COUNTS || now.resident_kb <= one.first.resident_kb + SPARE_KB);
+        };
+        EXPECT_TRUE(eventually(is_back)) << text_of(one, now);
+        one.most_kb = std::max(one.most_kb, now.resident_kb);
+    }
+
+    static std::string text_of(const WATCHED_S& one, const USAGE_S& now) {
+        std::ostringstream text;
+        text << one.name << ", at first and now: " << one.first.threads << " and " << now.threads
+             << " threads, " << one.first.descriptors << " and " << now.descriptors
+             << " descriptors, " << one.first.resident_kb << " and " << now.resident_kb
+             << " kB (at most " << one.most_kb << ')';
+        return text.str();
+    }
+
+    void expect_all_to_work() {
+        ASSERT_NO_FATAL_FAILURE(come_to_rest());
+        for (const ROAD_S& road : roads()) ASSERT_NO_FATAL_FAILURE(expect_to_work(road));
+        expect_locks_to_obey();
+        expect_same_security();
+    }
+
+    const std::string quiet_ = R"({"log_level":)" + setting("BAD_DAY_LOG_LEVEL", "2") + '}';
+    DAY_S day_{home_};
+    std::string mode_ = "0";
+    std::vector<WATCHED_S> watched_;
+};
+
+TEST_F(BadDay, TheHomeComesToRestAfterEachTrouble) {
+    const int rounds = std::stoi(setting("BAD_DAY_ROUNDS", "4"));
+    day_.dice.seed(std::stoul(setting("BAD_DAY_SEED", "1")));
+    std::vector<TROUBLE_S> deck;
+    for (const TROUBLE_S& trouble : troubles())
+        if (std::string(trouble.name).find(setting("BAD_DAY_TROUBLE", "")) != std::string::npos)
+            deck.push_back(trouble);
+    ASSERT_FALSE(deck.empty());
+
+    ASSERT_NO_FATAL_FAILURE(expect_all_to_work());
+    const std::string in_the_morning = identity();
+    for (WATCHED_S& one : watched_) one.first = usage_of(one.program);
+
+    for (int round = 0; round < rounds && !HasFailure(); round++) {
+        if (round % deck.size() == 0) std::ranges::shuffle(deck, day_.dice);
+        const TROUBLE_S& trouble = deck[round % deck.size()];
+        std::cout << "round " << round + 1 << ": " << trouble.name << std::endl;
+        ASSERT_TRUE(trouble.run(day_, [&] { use_the_home(); }));
+        ASSERT_NO_FATAL_FAILURE(expect_all_to_work());
+        EXPECT_EQ(identity(), in_the_morning);
+        for (WATCHED_S& one : watched_) expect_same_usage(one);
+    }
+    for (const WATCHED_S& one : watched_) std::cout << text_of(one, usage_of(one.program)) << '\n';
+    std::cout << day_.repeats << " commands were repeated\n";
+}
+
+}  // namespace

@@ -1,0 +1,63 @@
+// A bad day in a large home: what its files share.
+//
+// Each round has one trouble, during which people go on using the home. Then the home
+// must come to rest by itself, be the same as before, and work over all roads.
+#pragma once
+
+#include <functional>
+#include <random>
+#include <span>
+
+#include "tests/home/large_home.h"
+#include "tools/phone/stand_in_phone.h"
+
+struct DAY_S {
+    explicit DAY_S(Home& with_home) : home(with_home) {}
+
+    size_t below(size_t limit) { return dice() % limit; }
+    const auto& one_of(const auto& list) {
+        return *std::next(std::begin(list), ptrdiff_t(below(std::size(list))));
+    }
+
+    Home& home;
+    std::mt19937 dice;
+    LARGE_HOME_S large;
+    Machine* second = nullptr;  // gateway
+    Machine* panel = nullptr;
+    StandInWifiDevice* lamp = nullptr;
+    StandInPhone phones[2] = {StandInPhone(LAN_NAMESPACE), StandInPhone(LAN_NAMESPACE)};
+    std::map<std::string, std::string> screen;  // what it shows of each switch
+    std::map<std::string, int> unlocks;  // commands so far, by lock
+    int repeats = 0;                     // of what was lost in a home at rest
+};
+
+// --- troubles.cpp
+
+struct TROUBLE_S {
+    const char* name;
+    // Calls `meanwhile` while it lasts, and ends it. False: it could not be made.
+    bool (*run)(DAY_S& day, const std::function<void()>& meanwhile);
+};
+std::span<const TROUBLE_S> troubles();
+
+// Before the home is opened: gives the programs disks that can be filled.
+bool mount_small_disks();
+
+// --- roads.cpp
+
+// What a person has done, and what is to come of it: DP 1 of these devices has that value.
+struct WISH_S {
+    std::vector<std::string> devices;
+    bool on = false;
+};
+
+struct ROAD_S {
+    const char* name;
+    WISH_S (*take)(DAY_S& day);  // waits for nothing
+};
+std::span<const ROAD_S> roads();
+
+bool phone_is_connected(DAY_S& day, StandInPhone& phone);  // tries once
+void unlock(DAY_S& day, const std::string& lock);
+// Who has another value than the wish; empty: device, gateway, phones, cloud and panel agree.
+std::string dissent(DAY_S& day, const WISH_S& wish);

@@ -1,0 +1,142 @@
+// The roads by which people switch something, and where they see the result.
+#include "lan/lan_frame_types.h"
+#include "tests/home/bad_day/day.h"
+#include "tools/home/screen.h"
+
+namespace {
+
+constexpr int PHONE_PATIENCE_MS = 500;
+constexpr int OPEN_DP = 21;
+
+const char* text_of(bool on) {
+    return on ? "true" : "false";
+}
+
+WISH_S other_way(DAY_S& day, const std::string& id) {
+    return {{id}, !is_on_at_device(day.home.radio, id)};
+}
+
+// Nothing here asks whether it has worked: in a trouble it often won't.
+
+WISH_S by_hand(DAY_S& day) {
+    const WISH_S wish = other_way(day, day.one_of(day.large.switches));
+    (void)day.home.radio.press(wish.devices[0]);
+    return wish;
+}
+
+WISH_S by_cloud(DAY_S& day) {
+    const WISH_S wish = other_way(day, day.one_of(day.large.switches));
+    (void)day.home.cloud.set(wish.devices[0], 1, text_of(wish.on));
+    return wish;
+}
+
+WISH_S by_phone(DAY_S& day) {
+    const WISH_S wish = other_way(day, day.one_of(day.large.switches));
+    StandInPhone& phone = day.phones[day.below(std::size(day.phones))];
+    if (phone_is_connected(day, phone)) phone.set(wish.devices[0], 1, text_of(wish.on));
+    return wish;
+}
+
+WISH_S by_group(DAY_S& day) {
+    const auto& [gid, members] = day.one_of(day.large.groups);
+    const WISH_S wish = {members, other_way(day, members[0]).on};
+    (void)day.home.cloud.group_set(gid, 1, text_of(wish.on));
+    return wish;
+}
+
+WISH_S by_rule(DAY_S& day) {
+    const WIRE_S& wire = day.one_of(day.large.wires);
+    const WISH_S wish = {{wire.door, wire.light}, other_way(day, wire.door).on};
+    (void)day.home.radio.press(wire.door);
+    return wish;
+}
+
+WISH_S by_scene(DAY_S& day) {
+    const auto& [scene, light] = day.one_of(day.large.scenes);
+    const WISH_S wish = other_way(day, light);
+    (void)(wish.on ? day.home.cloud.run_rule(scene) : day.home.radio.press(light));
+    return wish;
+}
+
+WISH_S at_the_lamp(DAY_S& day) {
+    const WISH_S wish = {{day.lamp->device().id}, day.lamp->value(1) != "true"};
+    (void)day.lamp->press(1, text_of(wish.on));
+    return wish;
+}
+
+constexpr ROAD_S ROADS[] = {
+    {"by hand", by_hand},     {"from the cloud", by_cloud}, {"from a phone", by_phone},
+    {"by a group", by_group}, {"by a rule", by_rule},       {"by a scene", by_scene},
+    {"at the Wi-Fi lamp", at_the_lamp},
+};
+
+// What the gateway tells it.
+std::string phone_value(DAY_S& day, StandInPhone& phone, const std::string& id) {
+    if (!phone_is_connected(day, phone)) return "no connection";
+    const JSON_PTR answer = json_parse_whole(phone.query(id).text);
+    return json_text(cJSON_GetObjectItem(cJSON_GetObjectItem(answer.get(), "dps"), "1"));
+}
+
+// Takes the switches out of a message, whether it is a list or tells of one.
+void show(DAY_S& day, const cJSON* item) {
+    if (const cJSON* on = cJSON_GetObjectItem(cJSON_GetObjectItem(item, "attrs"), "com_onoff"))
+        day.screen[json_string(item, "id")] = json_text(on);
+    for (const cJSON* part = item ? item->child : nullptr; part; part = part->next) show(day, part);
+}
+
+std::string screen_value(DAY_S& day, const std::string& id) {
+    for (const std::string& message :
+         screen_messages(day.panel->program.log(), day.home.screen_position))
+        show(day, json_parse_whole(message).get());
+    return day.screen[day.home.cloud.screen_id(id)];
+}
+
+// Others have no entry there, or one for each gang or zone.
+bool has_one_switch_on_screen(const DAY_S& day, const std::string& id) {
+    constexpr std::string_view KINDS[] = {"light", "plug", "bulb", "colour"};
+    return std::ranges::count(KINDS, day.home.radio.state(id)->kind);
+}
+
+using VIEWS = std::vector<std::pair<const char*, std::function<std::string()>>>;
+
+VIEWS views_of(DAY_S& day, const std::string& id) {
+    const VIEWS::value_type screen = {"the screen", [&] { return screen_value(day, id); }};
+    if (id == day.lamp->device().id) return {screen};  // only the panel hears it
+    VIEWS views = {
+        {"the device", [&] { return text_of(is_on_at_device(day.home.radio, id)); }},
+        {"one phone", [&] { return phone_value(day, day.phones[0], id); }},
+        {"the other phone", [&] { return phone_value(day, day.phones[1], id); }},
+        {"the cloud", [&] { return day.home.cloud.home().devices[id].dps[1]; }},
+    };
+    if (has_one_switch_on_screen(day, id)) views.push_back(screen);
+    return views;
+}
+
+}  // namespace
+
+std::span<const ROAD_S> roads() {
+    return ROADS;
+}
+
+bool phone_is_connected(DAY_S& day, StandInPhone& phone) {
+    return phone.request(LAN_TYPE_HEARTBEAT, "{}", PHONE_PATIENCE_MS).word == 0 ||
+           phone.connect(GATEWAY_IP, day.home.cloud.local_key(),
+                         PHONE_PATIENCE_MS) == 0;
+}
+
+void unlock(DAY_S& day, const std::string& lock) {
+    day.unlocks[lock]++;
+    StandInPhone& phone = day.phones[0];
+    if (day.below(2) && phone_is_connected(day, phone))
+        phone.set(lock, OPEN_DP, "true");
+    else
+        (void)day.home.cloud.set(lock, OPEN_DP, "true");
+}
+
+std::string dissent(DAY_S& day, const WISH_S& wish) {
+    for (const std::string& id : wish.devices)
+        for (const auto& [who, view] : views_of(day, id))
+            if (const std::string value = view(); value != text_of(wish.on))
+                return id + ": " + who + " has \"" + value + '"';
+    return "";
+}
