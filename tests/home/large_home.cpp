@@ -62,9 +62,9 @@ bool add_wires(Home& home, size_t count, LARGE_HOME_S& made) {
     if (!pair(home, "door", count, doors) || !pair(home, "light", count, lights)) return false;
     for (size_t i = 0; i < count; i++) {
         for (const std::string value : {"true", "false"})
-            if (!add_rule(home, value + std::to_string(made.wires.size()),
-                          "when " + doors[i] + " 1 == " + value + " then " + lights[i] + " 1 " +
-                              value))
+            if (!add_rule(
+                    home, value + std::to_string(made.wires.size()),
+                    "when " + doors[i] + " 1 == " + value + " then " + lights[i] + " 1 " + value))
                 return false;
         made.wires.push_back({doors[i], lights[i]});
     }

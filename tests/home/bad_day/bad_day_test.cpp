@@ -13,7 +13,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr int USES = 8;           // of the home, in a trouble
+constexpr int USES = 8;            // of the home, in a trouble
 constexpr size_t PAUSE_MS = 8000;  // between two of them at most
 constexpr int TRIES = 4;           // an overloaded machine can cost a program a connection
 constexpr auto PATIENCE = 15s;
@@ -134,7 +134,9 @@ protected:
 
     void expect_locks_to_obey() {
         const std::string& lock = day_.one_of(day_.large.locks);
-        const auto openings = [&](const std::string& id) { return radio_.state(id)->lock.openings; };
+        const auto openings = [&](const std::string& id) {
+            return radio_.state(id)->lock.openings;
+        };
         const int before = openings(lock);
         for (int i = 0; i < TRIES && openings(lock) == before; i++) {
             day_.repeats += i > 0;

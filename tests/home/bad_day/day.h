@@ -27,8 +27,8 @@ struct DAY_S {
     StandInWifiDevice* lamp = nullptr;
     StandInPhone phones[2] = {StandInPhone(LAN_NAMESPACE), StandInPhone(LAN_NAMESPACE)};
     std::map<std::string, std::string> screen;  // what it shows of each switch
-    std::map<std::string, int> unlocks;  // commands so far, by lock
-    int repeats = 0;                     // of what was lost in a home at rest
+    std::map<std::string, int> unlocks;         // commands so far, by lock
+    int repeats = 0;                            // of what was lost in a home at rest
 };
 
 // --- troubles.cpp

@@ -65,8 +65,12 @@ WISH_S at_the_lamp(DAY_S& day) {
 }
 
 constexpr ROAD_S ROADS[] = {
-    {"by hand", by_hand},     {"from the cloud", by_cloud}, {"from a phone", by_phone},
-    {"by a group", by_group}, {"by a rule", by_rule},       {"by a scene", by_scene},
+    {"by hand", by_hand},
+    {"from the cloud", by_cloud},
+    {"from a phone", by_phone},
+    {"by a group", by_group},
+    {"by a rule", by_rule},
+    {"by a scene", by_scene},
     {"at the Wi-Fi lamp", at_the_lamp},
 };
 
@@ -120,8 +124,7 @@ std::span<const ROAD_S> roads() {
 
 bool phone_is_connected(DAY_S& day, StandInPhone& phone) {
     return phone.request(LAN_TYPE_HEARTBEAT, "{}", PHONE_PATIENCE_MS).word == 0 ||
-           phone.connect(GATEWAY_IP, day.home.cloud.local_key(),
-                         PHONE_PATIENCE_MS) == 0;
+           phone.connect(GATEWAY_IP, day.home.cloud.local_key(), PHONE_PATIENCE_MS) == 0;
 }
 
 void unlock(DAY_S& day, const std::string& lock) {
