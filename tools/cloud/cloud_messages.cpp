@@ -22,14 +22,14 @@ constexpr int64_t PUBLISH_MS = 5000;
 constexpr size_t SHOWN_MAX = 200;
 
 void keep_values(CLOUD_STATE_S& st, const std::string& gw, const std::string& device,
-                 const cJSON* dps) {
+                 const cJSON* dps, int64_t time_s) {
     const std::lock_guard lock(st.mtx);
     CLOUD_DEVICE_S& kept = st.home.devices[device];
     kept.gw = gw;
     const cJSON* dp = nullptr;
     cJSON_ArrayForEach(dp, dps) {
         kept.dps[atoi(dp->string)] = json_text(dp);
-        cloud_keep_report(kept, dp, cloud_time(st) * 1000);
+        cloud_keep_report(kept, dp, (time_s > 0 ? time_s : cloud_time(st)) * 1000);
     }
     st.unsaved = true;
     st.to_save.notify_one();
@@ -40,10 +40,10 @@ std::string device_of(const std::string& gw, const cJSON* data) {
     return cid.empty() ? gw : cid;
 }
 
-void on_report(CLOUD_STATE_S& st, const std::string& gw, const cJSON* data) {
+void on_report(CLOUD_STATE_S& st, const std::string& gw, const cJSON* data, int64_t time_s) {
     const cJSON* dps = cJSON_GetObjectItem(data, "dps");
     const std::string device = device_of(gw, data);
-    keep_values(st, gw, device, dps);
+    keep_values(st, gw, device, dps, time_s);
     std::string name;
     {
         const std::lock_guard lock(st.mtx);
@@ -101,7 +101,7 @@ void on_device_message(CLOUD_STATE_S& st, const std::string& gw, const std::stri
         cJSON_HasObjectItem(data, "mbid");  // of a group command: no device said it
     if (opened.protocol == DP_REPORT && !is_echo &&
         cJSON_IsObject(cJSON_GetObjectItem(data, "dps")))
-        on_report(st, gw, data);
+        on_report(st, gw, data, json_int(opened.message.get(), "t"));
     else
         line = cloud_tell(st, "message",
                           opened.name + ' ' + std::to_string(opened.protocol) + ' ' +

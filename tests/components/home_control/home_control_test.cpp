@@ -6,7 +6,9 @@
 #include "home_control/event_registry.h"
 #include "panel_scenes/scene_switch.h"
 #include "panel_scenes/scene_trigger.h"
+#include "panel_services/broadcast_proxy.h"
 #include "runtime/uni_text.h"
+#include "svc_ctrl_center/cloud/dev_messages.h"
 #include "temp_dir.h"
 
 namespace {
@@ -242,6 +244,18 @@ TEST_F(HomeControl, SkipsOnlyTheUnknownDpsOfAReport) {
     publish(TY_EVENT_CC_RAW_DP,
             TY_CTRL_RAW_DP_EVENT_S{"lamp1", {{"new", "YQ=="}, {"music", "*"}, {"music", "Yg=="}}});
     EXPECT_EQ(told(), "power=1 blink=a #1 #8 music=b");
+}
+
+TEST_F(HomeControl, TellsWhatAnotherPanelBroadcasts) {
+    LAN_COM_DATA_CB receive;
+    rori_lan_dev_intf_register({.reg_com_data_recv_cb = [&](auto cb) { return receive = cb, 0; }});
+    ASSERT_EQ(rori_cc_bsct_proxy_init(), 0);
+    ASSERT_EQ(rori_ctrl_ir_air_bcst_init(), 0);
+    rori_ctrl_publish("gw.base.run");
+    open();
+    receive(R"({"protocol":4,"t":1700000000,"data":{"dps":{"1":true}},"gwId":"lamp1"})");
+    mirror_report("lamp1", R"({"8":1})");  // waits behind it
+    EXPECT_EQ(told(), "switch_led=on #1 power=1 #8");
 }
 
 TEST_F(HomeControl, TellsJustWhatASyncHasChanged) {

@@ -29,6 +29,7 @@ struct OPTIONS_S {
 
 TOPICS topics() {
     return {
+        panel_handle_commands(),
         panel_lan_commands(),
         panel_mirror_commands(),
     };

@@ -15,6 +15,8 @@
 void panel_print(const std::string& line);  // "heard: LINE"; from any thread
 void panel_check(int ret);                  // for a row: fails it with "ret CODE" unless 0
 
+TOPIC_S panel_handle_commands();
+
 TOPIC_S panel_lan_commands();
 int panel_lan_listen();  // once the LAN service runs
 
