@@ -7,6 +7,7 @@
 #include "group_scene/group_scene_query.h"
 #include "group_scene/group_scene_sto.h"
 #include "runtime/event_bus.h"
+#include "runtime/steps.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "storage/rori_ws_db.h"
@@ -90,20 +91,12 @@ int group_scene_serve_init(std::string_view storage_path) {
         return 0;
     }
     group_scene_set_sto_path(storage_path);
-    const struct {
-        const char* name;
-        int (*run)();
-    } steps[] = {
-        {"group_scene_core_init", group_scene_core_init},
-        {"group_scene_cmd_init", group_scene_cmd_init},
-        {"group_scene_mq_init", group_scene_mq_init},
+    const STEP_S steps[] = {
+        {"group_scene_core_init ", group_scene_core_init},
+        {"group_scene_cmd_init ", group_scene_cmd_init},
+        {"group_scene_mq_init ", group_scene_mq_init},
     };
-    for (const auto& step : steps) {
-        if (const int ret = step.run(); ret != 0) {
-            PR_ERR("%s %d", step.name, ret);
-            return ret;
-        }
-    }
+    if (const int ret = run_steps(steps)) return ret;
     st.started = true;
     return 0;
 }
