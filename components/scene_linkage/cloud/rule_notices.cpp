@@ -53,8 +53,8 @@ Member take(int linkage_type, Member NOTICES_S::*member) {
 
 // --- one rule
 
-int refuse(const std::string& rule_id, int code, const char* why) {
-    PR_ERR("%s", why);
+int refuse(const std::string& rule_id, int code, const char* why, const char* log_prefix = "") {
+    PR_ERR("%s%s", log_prefix, why);
     scene_linkage_seq_log_err(rule_id, LINKAGE_ERR_OF_SYNC, code, why);
     return OPRT_COM_ERROR;
 }
@@ -67,7 +67,7 @@ int check_answer(const std::string& rule_id, const cJSON* rules) {
     const cJSON* id = cJSON_GetObjectItem(rules->child, "id");
     if (!cJSON_IsString(id)) return refuse(rule_id, RULE_NO_MEMBER, "no id");
     if (id->valuestring != rule_id)
-        return refuse(rule_id, OPRT_COM_ERROR, "fatal error, id is wrong");
+        return refuse(rule_id, OPRT_COM_ERROR, "id is wrong", "fatal error, ");
     if (!cJSON_IsNumber(cJSON_GetObjectItem(rules->child, "gmtModified")))
         return refuse(rule_id, RULE_NO_MEMBER, "gmtModified don't exist");
     return 0;
