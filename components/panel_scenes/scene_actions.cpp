@@ -128,13 +128,21 @@ std::optional<size_t> next_index(const RORI_SCENE_RULE_S& rule,
 
 void __tmm_delay_action_cb(const std::string& data) {
     const JSON_PTR continuation = ctrl_parse(data);
-    const auto node = scene_store_find(json_string(continuation.get(), "id"));
+    const char* id = ctrl_text(continuation.get(), "id");
+    const cJSON* done = ctrl_array(continuation.get(), "act_id");
+    if (!id || !done) {
+        PR_ERR("%s", id ? "act_id is NULL or type is not array."
+                        : "id is NULL or type is not string or id->valuestring is NULL.");
+        PR_ERR("tm_data:%s __create_action_continue_struct_by_cjson failed.", uni_printable(data).c_str());
+        return;
+    }
+    const auto node = scene_store_find(id);
     if (!node) {
         PR_ERR("%s is null!", "p_node");
         return;
     }
     const auto next =
-        next_index(*node->rule, json_strings(ctrl_array(continuation.get(), "act_id")));
+        next_index(*node->rule, json_strings(done));
     if (next)
         (void)rori_scene_send_lan_cmd(*node->rule, *next);  // it logs each failure
     else

@@ -26,8 +26,11 @@ int __sync_img() {
         scene_lists_changed();
         return OPRT_NOT_FOUND;
     }
-    for (const RORI_SCENE_NODE_S& node : nodes)
-        if (!node.rule->icon.empty()) urls.push_back(node.rule->icon);
+    for (const RORI_SCENE_NODE_S& node : nodes) {
+        if (node.rule->icon.empty()) continue;
+        PR_DEBUG("scene list[%d]:%s.", int(urls.size()), uni_printable(node.rule->icon).c_str());
+        urls.push_back(node.rule->icon);
+    }
     return urls.empty() ? OPRT_OK : rori_img_service_satrt(urls, ID_NAME);
 }
 

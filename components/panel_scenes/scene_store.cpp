@@ -14,6 +14,7 @@
 #include "storage/rcd_db.h"
 #include "storage/rori_ws_db.h"
 #include "svc_ctrl_center/members.h"
+#include "svc_ctrl_center/mirror/store.h"
 
 namespace {
 
@@ -51,14 +52,13 @@ void __trave_all_cb(const std::string& id, const std::string& text) {
         PR_ERR("%s parse fail", uni_printable(id).c_str());
 }
 
-void __trave_all_data_cb(const std::string& key, const std::string& text) {
+void __trave_all_data_cb(const std::string& key, const std::string&) {
     auto node = scene_store_find(key);
     if (!node) {
         PR_DEBUG("scene id:%s not find scene.", uni_printable(key).c_str());
         return;
     }
-    std::string id;
-    if (const int ret = wd_utils_deserialize(text, data_fields(id, *node))) {
+    if (const int ret = rori_scene_data_read(key, *node)) {
         PR_ERR("__scene_st_2_json  fail %d.", ret);
         return;
     }
@@ -73,12 +73,14 @@ int rori_scene_rcd_storage_init() {
     return ret != OPRT_OK ? ret : rcd_encap_create(SCENE_DATA_RCD_FILE);
 }
 
-void delete_record(const char* set, const std::string& id) {
+int delete_record(const char* set, const std::string& id) {
     const int ret = rcd_entry_kv_delete(set, id);
-    if (ret == OPRT_OK)
-        PR_DEBUG("rcd delete %s  success", id.c_str());
-    else if (ret != OPRT_NOT_FOUND)
+    if (ret != OPRT_OK && ret != OPRT_NOT_FOUND) {
         PR_ERR("rcd_entry_kv_delete fails %s %d", id.c_str(), ret);
+        return OPRT_CTRL_RCD_FAILED;
+    }
+    PR_DEBUG("rcd delete %s  success", id.c_str());
+    return OPRT_OK;
 }
 
 }  // namespace
@@ -152,13 +154,31 @@ int rori_scene_data_write(const RORI_SCENE_NODE_S& node) {
     return ret;
 }
 
+int rori_scene_data_read(std::string_view id, RORI_SCENE_NODE_S& node) {
+    std::string text, stored_id;
+    if (const int ret = rcd_entry_kv_read(SCENE_DATA_RCD_FILE, id, text)) return ret;
+    up_to_nul(text);
+    RORI_SCENE_NODE_S found = node;
+    const int ret = wd_utils_deserialize(text, data_fields(stored_id, found));
+    if (ret == OPRT_OK) node = std::move(found);
+    return ret;
+}
+
+int rori_scene_list_delete(std::string_view id) {
+    return delete_record(SCENE_RCD_FILE, std::string(id));
+}
+
+int rori_scene_data_delete(std::string_view id) {
+    return delete_record(SCENE_DATA_RCD_FILE, std::string(id));
+}
+
 void scene_store_erase(std::string_view id) {
     const std::string key(id);
     std::unique_lock lock(state().mtx);
     if (state().nodes.erase(key) == 0) return;
     lock.unlock();
-    delete_record(SCENE_RCD_FILE, key);
-    delete_record(SCENE_DATA_RCD_FILE, key);
+    LOG_CALL(rori_scene_list_delete(key));
+    LOG_CALL(rori_scene_data_delete(key));
     LOG_CALL(rori_iot_scene_destroy_timer(key));
 }
 

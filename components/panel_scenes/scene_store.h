@@ -47,11 +47,17 @@ bool scene_store_is_hidden(std::string_view id);  // by the hide list
 
 // In the place of a node with its id, whose pauses go on. In memory only.
 void scene_store_put(const RORI_SCENE_NODE_S& node);
-int rori_scene_list_write(std::string_view id, const cJSON* item);
-int rori_scene_data_write(const RORI_SCENE_NODE_S& node);
 void scene_store_erase(std::string_view id);  // with its records and its pauses
 void rori_scene_storage_delete_all();         // everything
 
 void scene_store_hide(const RORI_SCENE_INFO_S& info);
 void scene_store_unhide(std::string_view id);
 void scene_store_set_hidden(const RORI_SCENE_LIST& hidden);
+
+// --- the records alone
+
+int rori_scene_list_write(std::string_view id, const cJSON* item);
+int rori_scene_data_write(const RORI_SCENE_NODE_S& node);
+int rori_scene_data_read(std::string_view id, RORI_SCENE_NODE_S& node);  // all but its rule
+int rori_scene_list_delete(std::string_view id);  // both: -17 when the store fails
+int rori_scene_data_delete(std::string_view id);

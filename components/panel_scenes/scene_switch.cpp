@@ -171,7 +171,10 @@ void forget_all_but(const std::set<std::string>& switches) {
     lock.unlock();
 
     for (const std::string& dev_id : switches) invalid.erase(dev_id);
-    for (const std::string& dev_id : invalid) __sync_local_data_by_devid(dev_id, nullptr, true);
+    for (const std::string& dev_id : invalid) {
+        PR_DEBUG("condition satisfied: dev not found: dev_id %s.", uni_printable(dev_id).c_str());
+        __sync_local_data_by_devid(dev_id, nullptr, true);
+    }
     PR_DEBUG("Removed invalid dev num: %u.", unsigned(invalid.size()));
 }
 

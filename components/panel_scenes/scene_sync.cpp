@@ -23,7 +23,7 @@ namespace {
 
 constexpr char EVENT_DESC[] = "scene_ctrl";
 constexpr uint32_t PRO_GW_COM_SENCE_UPDATE = 401;
-constexpr uint64_t SYNC_DELAY_MS = 1000;
+constexpr uint64_t DELAY_TIME = 1000;  // ms, from a reason to its sync
 
 // Set by the init. Never destroyed: threads may still use it while the process exits.
 TM_MSG_HANDLE& tmm_scene_sync() {
@@ -132,7 +132,7 @@ void __tmm_scene_sync_msg_cb() {
 
 int __start_scene_sync() {
     if (tal_workqueue_delayed_is_running(tmm_scene_sync())) return OPRT_OK;
-    return gw_thread_pool_start_tm_msg(scene_thread(), tmm_scene_sync(), SYNC_DELAY_MS, TIMER_ONCE);
+    return gw_thread_pool_start_tm_msg(scene_thread(), tmm_scene_sync(), DELAY_TIME, TIMER_ONCE);
 }
 
 // --- one scene. Each of these gives the change to tell, if any.
@@ -143,6 +143,8 @@ using TOLD = std::optional<TY_SCENE_CHANGE_E>;
 std::optional<std::string> take_one(const RORI_SCENE_RULE_PTR& rule, const cJSON* item) {
     const auto old = scene_store_find(rule->info.id);
     RORI_SCENE_NODE_S node = renewed(rule);
+    if (old)
+        PR_DEBUG("update scene name:%s, id:%s", uni_printable(old->rule->info.name).c_str(), node.id().c_str());
     if (scene_store_is_hidden(node.id())) {
         node.is_hide = true;
         scene_store_hide(rule->info);

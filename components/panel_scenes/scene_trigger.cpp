@@ -29,6 +29,7 @@ REACH_S reach_of(const RORI_SCENE_RULE_S& rule) {
     for (int i = 0; const RORI_SCENE_ACTION_S& action : rule.actions) {
         const int index = i++;
         if (action.devid.empty()) continue;
+        PR_DEBUG("action[%d].devid is %s.", index, action.devid.c_str());
         const std::string lan_id = scene_action_lan_id(action);
         if (lan_id.empty()) {
             PR_ERR("p_communicate_id is NULL");

@@ -13,6 +13,11 @@ template <class VALUE>
 using TWO_LEVEL_MAP = std::map<std::string, std::map<std::string, VALUE>>;
 
 template <class VALUE>
+TWO_LEVEL_MAP<VALUE> two_level_nesting_map_create() {
+    return {};
+}
+
+template <class VALUE>
 int two_level_nesting_map_delete(TWO_LEVEL_MAP<VALUE>& map) {
     map.clear();
     return OPRT_OK;

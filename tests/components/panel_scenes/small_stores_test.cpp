@@ -47,7 +47,7 @@ TEST(GroupStore, KeepsGroupsAndScenesApart) {
 }
 
 TEST(TwoLevelMap, AddsReplacesAndWalks) {
-    TWO_LEVEL_MAP<int> map;
+    auto map = two_level_nesting_map_create<int>();
     size_t size = 9;
     EXPECT_EQ(two_level_nesting_map_get_sec_level_size(map, "a", size), -6);
     EXPECT_EQ(size, 0u);
