@@ -133,7 +133,8 @@ void __tmm_delay_action_cb(const std::string& data) {
     if (!id || !done) {
         PR_ERR("%s", id ? "act_id is NULL or type is not array."
                         : "id is NULL or type is not string or id->valuestring is NULL.");
-        PR_ERR("tm_data:%s __create_action_continue_struct_by_cjson failed.", uni_printable(data).c_str());
+        PR_ERR("tm_data:%s __create_action_continue_struct_by_cjson failed.",
+               uni_printable(data).c_str());
         return;
     }
     const auto node = scene_store_find(id);
@@ -141,8 +142,7 @@ void __tmm_delay_action_cb(const std::string& data) {
         PR_ERR("%s is null!", "p_node");
         return;
     }
-    const auto next =
-        next_index(*node->rule, json_strings(done));
+    const auto next = next_index(*node->rule, json_strings(done));
     if (next)
         (void)rori_scene_send_lan_cmd(*node->rule, *next);  // it logs each failure
     else

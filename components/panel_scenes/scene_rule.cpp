@@ -149,9 +149,10 @@ void rori_iot_scene_actions_parse(RORI_SCENE_RULE_S& rule, const cJSON* actions)
         }
         if (!known || !parse_action(*executor, json, rule.actions)) rule.lan_status = false;
     }
-    for (unsigned i = 0; const RORI_SCENE_ACTION_S& action : rule.actions)  // "dps" may be a password
-        PR_DEBUG("action cmd[%u]:{\"type\":%d, \"lanId\":\"%s\", \"devId\":\"%s\"}.", i++, action.type,
-                 action.lan_devid.c_str(), action.devid.c_str());
+    for (unsigned i = 0;
+         const RORI_SCENE_ACTION_S& action : rule.actions)  // "dps" may be a password
+        PR_DEBUG("action cmd[%u]:{\"type\":%d, \"lanId\":\"%s\", \"devId\":\"%s\"}.", i++,
+                 action.type, action.lan_devid.c_str(), action.devid.c_str());
     PR_DEBUG("scene->lan_status:%d.", rule.lan_status);
 }
 

@@ -144,7 +144,8 @@ std::optional<std::string> take_one(const RORI_SCENE_RULE_PTR& rule, const cJSON
     const auto old = scene_store_find(rule->info.id);
     RORI_SCENE_NODE_S node = renewed(rule);
     if (old)
-        PR_DEBUG("update scene name:%s, id:%s", uni_printable(old->rule->info.name).c_str(), node.id().c_str());
+        PR_DEBUG("update scene name:%s, id:%s", uni_printable(old->rule->info.name).c_str(),
+                 node.id().c_str());
     if (scene_store_is_hidden(node.id())) {
         node.is_hide = true;
         scene_store_hide(rule->info);

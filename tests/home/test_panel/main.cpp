@@ -32,6 +32,7 @@ TOPICS topics() {
         panel_handle_commands(),
         panel_lan_commands(),
         panel_mirror_commands(),
+        panel_scene_commands(),
     };
 }
 
@@ -69,6 +70,7 @@ int start(const OPTIONS_S& options) {
         {"options: ", [&] { return apply_options(options); }},
         {"mirror: ", panel_mirror_listen},
         {"services: ", [&] { return user_svc_init(config.is_oem, config.is_pre); }},
+        {"clocks: ", panel_clocks_start},
         {"start: ", [&] { return user_svc_start(config.prod_key, "1.1.1"); }},
     };
     return run_steps(steps);

@@ -22,3 +22,6 @@ int panel_lan_listen();  // once the LAN service runs
 
 TOPIC_S panel_mirror_commands();
 int panel_mirror_listen();  // before the mirror starts
+
+TOPIC_S panel_scene_commands();
+int panel_clocks_start();  // after home control, which kembr starts without them
