@@ -106,6 +106,15 @@ void rori_ble_monitor_timer_cb() {
     (void)rori_ble_send_dev_nw_stat(net_stat, std::exchange(st.must_tell, false));  // logs
 }
 
+void rori_ble_monitor_start(STATE_S& st) {
+    if (st.monitor.is_running()) {
+        PR_DEBUG("timer has started");
+        return;
+    }
+    PR_DEBUG("start ble monitor");
+    st.monitor.repeat(MONITOR_MS);
+}
+
 // --- the phone
 
 void on_unpaired_phone() {
@@ -211,8 +220,7 @@ void open(bool offers_provisioning, bool is_recovering) {
     else if (offers_provisioning || is_recovering)
         rori_ble_adv_update();
     take_local_key();
-    PR_DEBUG(st.monitor.is_running() ? "timer has started" : "start ble monitor");
-    st.monitor.repeat(MONITOR_MS);
+    rori_ble_monitor_start(st);
 }
 
 int on_link_activate(void* data) {

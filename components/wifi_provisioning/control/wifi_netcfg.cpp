@@ -110,9 +110,14 @@ void note_activation(GW_WSM& wsm, uint32_t linkage) {
     const bool by_one = wsm.nc_tp == NC_BY_EZ || wsm.nc_tp == NC_BY_AP;
     const bool by_either = wsm.nc_tp == NC_BY_EITHER || wsm.nc_tp == NC_META_BY_BLE;
     wsm.md = by_one ? wsm.nc_tp : by_either ? 3 : 0;
+}
+
+void store_activation(uint32_t linkage) {
+    LOG_CALL(wifi_wsm_store([&](GW_WSM& wsm) { note_activation(wsm, linkage); }));
     const WF_CFG_MTHD_S& config = rori_wifi_get_nc_cfg();
+    const auto gw = get_gw_cntl();
     PR_DEBUG("after activated mthd:%d start_mode:%d nc_tp [%d] md [%d]", config.mthd,
-             config.wifi_start_mode, wsm.nc_tp, wsm.md);
+             config.wifi_start_mode, gw->gw_wsm.nc_tp, gw->gw_wsm.md);
 }
 
 int on_link_activate(void* data) {
@@ -126,7 +131,7 @@ int on_link_activate(void* data) {
     if (is_done || wifi_netcfg_is_ended_by(info)) (void)wifi_post(rori_wifi_netcfg_stop_all);
     wifi_netcfg_publish_error(info.stage < std::size(ERROR_BY_STAGE) ? ERROR_BY_STAGE[info.stage]
                                                                      : 0);
-    if (is_done) LOG_CALL(wifi_wsm_store([&](GW_WSM& wsm) { note_activation(wsm, info.linkage); }));
+    if (is_done) store_activation(info.linkage);
     return OPRT_OK;
 }
 
@@ -198,10 +203,7 @@ int rori_wifi_netcfg_set_ap(std::string_view ssid, std::string_view passwd) {
     const WIFI_NETWORK_S network = {std::string(ssid), std::string(passwd)};
     if (!network.is_usable()) return OPRT_INVALID_PARM;
     const bool is_another = network != wifi_configured_network();
-    const int ret = wifi_wsm_store([&](GW_WSM& wsm) {
-        wifi_wsm_set_network(wsm, network);
-        wsm.nc_tp = NC_BY_USER;
-    });
+    const int ret = wifi_store_network(network, NC_BY_USER);
     if (ret != OPRT_OK || !rori_svc_netmgr_linkage_get(NETMGR_LINK_WIFI)) return ret;
     return wifi_post([is_another] { join_set_network(is_another); });
 }
@@ -278,7 +280,7 @@ int gw_nw_cfg_fin_proc(uint8_t nc_tp, const WIFI_CREDENTIALS_S& credentials) {
         return OPRT_INVALID_PARM;
     // The network first: the activation stores what is in memory.
     wifi_wsm_change([&](GW_WSM& wsm) {
-        wifi_wsm_set_network(wsm, credentials.network);
+        LOG_CALL(wifi_wsm_set_network(wsm, credentials.network));
         wsm.nc_tp = nc_tp;
     });
     rori_wifi_netcfg_stop_all();

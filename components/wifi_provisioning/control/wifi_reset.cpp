@@ -249,7 +249,7 @@ int rori_wifi_reset_apply(uint8_t start_mode, bool factory, GW_WSM& wsm) {
 }
 
 void rori_wifi_clear_credentials(GW_WSM& wsm) {
-    wifi_wsm_set_network(wsm, {});
+    LOG_CALL(wifi_wsm_set_network(wsm, {}));
     wsm.token.clear();
     wsm.region.clear();
     wsm.reg_key.clear();

@@ -33,24 +33,24 @@ bool EzMc::FIELD_S::crc_fits(const std::string& plain) const {
 int EzMc::ez_mc_parse(const WIFI_MAC& destination, const EZ_SENDER_S& sender, uint8_t channel) {
     if (!wifi_is_channel(channel)) return OPRT_INVALID_PARM;
     const PART_S part = {destination[3], destination[4], destination[5]};
-    if (header_parts_ != WHOLE_HEADER) return parse_header(part, sender, channel);
-    if (!result_) return parse_data(part) == OPRT_OK ? OPRT_OK : OPRT_COM_ERROR;
+    if (header_parts_ != WHOLE_HEADER) return ez_mc_parse_header(part, sender, channel);
+    if (!result_) return ez_mc_parse_data(part) == OPRT_OK ? OPRT_OK : OPRT_COM_ERROR;
     if (std::exchange(is_finished_, true)) return OPRT_OK;
     PR_DEBUG("start mode:%d", int(cbs_.mode));
     cbs_.finish(*result_);
     return OPRT_OK;
 }
 
-int EzMc::parse_header(PART_S part, const EZ_SENDER_S& sender, uint8_t channel) {
+int EzMc::ez_mc_parse_header(PART_S part, const EZ_SENDER_S& sender, uint8_t channel) {
     const int index = part.xx - HEADER_XX;
     if (index < 0 || index > 2) {
         const bool is_field = part.xx / PARTS < fields_.size() && part.xx % PARTS != PARTS - 1;
         if (header_parts_ == 0 || is_locked_ || !is_field) return OPRT_EZ_IN_PROGRESS;
         PR_DEBUG("EZ Pattern. Match");
-        count_frame(sender, channel);
+        ez_mc_check_source(sender, channel);
         return OPRT_EZ_IN_PROGRESS;
     }
-    count_frame(sender, channel);
+    ez_mc_check_source(sender, channel);
     const bool is_new = !(header_parts_ >> index & 1);
     if (is_new && part.zz == MARKER[2 * index] && part.yy == MARKER[2 * index + 1]) {
         header_parts_ |= uint8_t(1 << index);
@@ -58,20 +58,20 @@ int EzMc::parse_header(PART_S part, const EZ_SENDER_S& sender, uint8_t channel) 
     }
     if (header_parts_ != WHOLE_HEADER) return OPRT_EZ_IN_PROGRESS;
     PR_DEBUG("EZ Header Complete. Lock Chan:%d", channel);
-    lock_channel(sender, channel);
+    ez_mc_lock_channel(sender, channel);
     return OPRT_OK;
 }
 
-void EzMc::count_frame(const EZ_SENDER_S& sender, uint8_t channel) {
+void EzMc::ez_mc_check_source(const EZ_SENDER_S& sender, uint8_t channel) {
     ++frames_by_channel_[channel];
     if (is_locked_ || header_parts_ == 0) return;
     if (sources_.size() == SAME_SOURCE) sources_.pop_front();
     sources_.push_back(sender.source);
-    if (std::ranges::count(sources_, sender.source) == SAME_SOURCE) lock_channel(sender, channel);
+    if (std::ranges::count(sources_, sender.source) == SAME_SOURCE) ez_mc_lock_channel(sender, channel);
 }
 
 // A frame is also heard on the channels beside its own, but less often.
-void EzMc::lock_channel(const EZ_SENDER_S& sender, uint8_t channel) {
+void EzMc::ez_mc_lock_channel(const EZ_SENDER_S& sender, uint8_t channel) {
     if (std::exchange(is_locked_, true)) return;
     const auto best =
         uint8_t(std::ranges::max_element(frames_by_channel_) - frames_by_channel_.begin());
@@ -79,7 +79,7 @@ void EzMc::lock_channel(const EZ_SENDER_S& sender, uint8_t channel) {
     cbs_.lock(EZ_MULTICAST, sender, best);
 }
 
-int EzMc::parse_data(PART_S part) {
+int EzMc::ez_mc_parse_data(PART_S part) {
     const size_t number = (part.xx & 0x60) / PARTS;
     const size_t k = part.xx % PARTS;
     if (number >= fields_.size()) return OPRT_EZ_IN_PROGRESS;

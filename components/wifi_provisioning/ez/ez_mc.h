@@ -34,10 +34,10 @@ private:
         bool crc_fits(const std::string& plain) const;
     };
 
-    int parse_header(PART_S part, const EZ_SENDER_S& sender, uint8_t channel);
-    void count_frame(const EZ_SENDER_S& sender, uint8_t channel);
-    void lock_channel(const EZ_SENDER_S& sender, uint8_t channel);
-    int parse_data(PART_S part);
+    int ez_mc_parse_header(PART_S part, const EZ_SENDER_S& sender, uint8_t channel);
+    void ez_mc_check_source(const EZ_SENDER_S& sender, uint8_t channel);
+    void ez_mc_lock_channel(const EZ_SENDER_S& sender, uint8_t channel);
+    int ez_mc_parse_data(PART_S part);
     std::optional<std::string> decrypt(const std::string& sealed) const;
 
     const EZ_DECODER_CBS_S cbs_;

@@ -74,7 +74,7 @@ int TlinkBc::tlk_bc_parse(const EZ_SENDER_S& sender, uint16_t length, uint8_t ch
     if (way.state == COMPLETE) return finish("__tlk_bc_parse");
     if (way.state == RECEIVING) return receive(way, length);
     if (!slide(way.preamble, length, PREAMBLE_SIZE)) return OPRT_COM_ERROR;
-    return capture_head(way, way.preamble, sender, channel);
+    return tlk_bc_capture_head(way, way.preamble, sender, channel);
 }
 
 int TlinkBc::mimo_tlk_bc_parse(const MIMO_SUMMARY_S& frame) {
@@ -82,14 +82,14 @@ int TlinkBc::mimo_tlk_bc_parse(const MIMO_SUMMARY_S& frame) {
     if (frame.type >= summaries_.size()) return OPRT_COM_ERROR;
     DIRECTION_S& way = ways_[0];
     if (way.state == COMPLETE) return finish("__mimo_tlk_bc_parse");
-    if (way.state == CAPTURING) return capture_summary(frame);
+    if (way.state == CAPTURING) return mimo_tlk_bc_capture_head(frame);
     if (frame.type != locked_.type || std::abs(frame.rssi - locked_.rssi) > RSSI_SPREAD)
         return OPRT_COM_ERROR;
     return receive(way, frame.length);
 }
 
 // The first preamble locks the channel, and a second one with the same base confirms it.
-int TlinkBc::capture_head(DIRECTION_S& way, WINDOW& lengths,
+int TlinkBc::tlk_bc_capture_head(DIRECTION_S& way, WINDOW& lengths,
                           const std::optional<EZ_SENDER_S>& sender, uint8_t channel) {
     const auto base = base_of(lengths);
     if (!base || *base >= BASE_END) return OPRT_COM_ERROR;
@@ -111,7 +111,7 @@ int TlinkBc::capture_head(DIRECTION_S& way, WINDOW& lengths,
     return OPRT_OK;
 }
 
-int TlinkBc::capture_summary(const MIMO_SUMMARY_S& frame) {
+int TlinkBc::mimo_tlk_bc_capture_head(const MIMO_SUMMARY_S& frame) {
     auto& samples = summaries_[frame.type];
     if (!slide(samples, frame, PREAMBLE_SIZE)) return OPRT_COM_ERROR;
     WINDOW lengths;
@@ -121,7 +121,7 @@ int TlinkBc::capture_summary(const MIMO_SUMMARY_S& frame) {
         lengths.push_back(sample.length);
         rssi_sum += sample.rssi;
     }
-    const int ret = capture_head(ways_[0], lengths, {}, frame.channel);
+    const int ret = tlk_bc_capture_head(ways_[0], lengths, {}, frame.channel);
     if (lengths.empty()) samples.clear();
     if (ret != OPRT_OK) return ret;
     locked_ = {.rssi = int8_t(rssi_sum / int{PREAMBLE_SIZE}), .type = frame.type};
@@ -131,15 +131,15 @@ int TlinkBc::capture_summary(const MIMO_SUMMARY_S& frame) {
 
 int TlinkBc::receive(DIRECTION_S& way, uint16_t length) {
     const auto value = uint16_t(length - *way.base);
-    parse_crc(way.crc, value);
-    if (parse_magic(way.magic, value)) return OPRT_EZ_IN_PROGRESS;
+    tlk_bc_parse_crc(way.crc, value);
+    if (tlk_bc_parse_magic(way.magic, value)) return OPRT_EZ_IN_PROGRESS;
     int ret = sort_rev_data(way, value);
-    if (ret == OPRT_OK) ret = check_data_crc();
+    if (ret == OPRT_OK) ret = tlk_bc_check_data_crc();
     if (ret == OPRT_OK) way.state = COMPLETE;
     return ret;
 }
 
-bool TlinkBc::parse_magic(WINDOW& window, uint16_t value) {
+bool TlinkBc::tlk_bc_parse_magic(WINDOW& window, uint16_t value) {
     if (total_ != 0 || value < 0x10 || value > 0x4F || !slide(window, value, 4)) return false;
     PR_DEBUG("mgk data:%04x %04x %04x %04x", window[0], window[1], window[2], window[3]);
     if (!is_field(window)) return false;
@@ -153,7 +153,7 @@ bool TlinkBc::parse_magic(WINDOW& window, uint16_t value) {
 }
 
 // The magic field stands right before it and begins alike, so the window must slide.
-void TlinkBc::parse_crc(WINDOW& window, uint16_t value) {
+void TlinkBc::tlk_bc_parse_crc(WINDOW& window, uint16_t value) {
     if (crc_ || value < 0x10 || value > 0x6F || !slide(window, value, 6)) return;
     if (!is_field(window) || !length_fits_its_crc(window)) return;
     PR_DEBUG("crc_da:%02x %02x %02x %02x %02x %02x", window[0], window[1], window[2], window[3],
@@ -213,7 +213,7 @@ int TlinkBc::split_data() {
     return OPRT_OK;
 }
 
-int TlinkBc::check_data_crc() {
+int TlinkBc::tlk_bc_check_data_crc() {
     const uint8_t crc = rori_crc8(std::span(data_).first(total_));
     if (crc_ && crc != *crc_) {
         PR_DEBUG("data crc is failed %02X %02X", crc, *crc_);

@@ -46,15 +46,15 @@ private:
         WINDOW preamble = {}, magic = {}, crc = {}, group = {};
     };
 
-    int capture_head(DIRECTION_S& way, WINDOW& lengths, const std::optional<EZ_SENDER_S>& sender,
+    int tlk_bc_capture_head(DIRECTION_S& way, WINDOW& lengths, const std::optional<EZ_SENDER_S>& sender,
                      uint8_t channel);
-    int capture_summary(const MIMO_SUMMARY_S& frame);
+    int mimo_tlk_bc_capture_head(const MIMO_SUMMARY_S& frame);
     int receive(DIRECTION_S& way, uint16_t length);
-    bool parse_magic(WINDOW& window, uint16_t value);
-    void parse_crc(WINDOW& window, uint16_t value);
+    bool tlk_bc_parse_magic(WINDOW& window, uint16_t value);
+    void tlk_bc_parse_crc(WINDOW& window, uint16_t value);
     int sort_rev_data(DIRECTION_S& way, uint16_t value);
     int split_data();
-    int check_data_crc();
+    int tlk_bc_check_data_crc();
     void forget_groups();
     uint32_t needed_groups() const;
     int finish(const char* entry);

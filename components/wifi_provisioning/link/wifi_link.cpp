@@ -47,7 +47,7 @@ bool is_valid(const GW_WSM& wsm) {
 
 void to_factory_state(GW_WSM& wsm) {
     wsm.md = 0;
-    wifi_wsm_set_network(wsm, {});
+    LOG_CALL(wifi_wsm_set_network(wsm, {}));
     wsm.nc_tp = wifi_factory_nc_tp(wsm.nc_tp);
     PR_NOTICE("reset wifi link params to factory state, nc_tp:%d md:%d mthd:%d start mode:%d",
               wsm.nc_tp, wsm.md, config.mthd, config.wifi_start_mode);

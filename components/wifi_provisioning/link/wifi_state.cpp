@@ -1,7 +1,7 @@
 #include "wifi_provisioning/link/wifi_state.h"
 
 #include "gw_cntl/rori_iot_config.h"
-#include "runtime/log_call.h"
+#include "runtime/tal_log.h"
 #include "storage/rori_ws_db.h"
 #include "svc_rori_cloud/cloud_log.h"
 
@@ -36,11 +36,21 @@ int wifi_wsm_store(const std::function<void(GW_WSM&)>& change) {
     return update(change, GW_STORE_WSM);
 }
 
-void wifi_wsm_set_network(GW_WSM& wsm, const WIFI_NETWORK_S& network) {
-    if (network != WIFI_NETWORK_S{wsm.ssid, wsm.passwd} || network.ssid.empty())
-        LOG_CALL(wd_common_delete(WIFI_FAST_CONNECT_KEY));
+int wifi_wsm_set_network(GW_WSM& wsm, const WIFI_NETWORK_S& network) {
+    const bool stays = network == WIFI_NETWORK_S{wsm.ssid, wsm.passwd} && !network.ssid.empty();
     wsm.ssid = network.ssid;
     wsm.passwd = network.passwd;
+    return stays ? OPRT_OK : wd_common_delete(WIFI_FAST_CONNECT_KEY);
+}
+
+int wifi_store_network(const WIFI_NETWORK_S& network, std::optional<uint8_t> nc_tp) {
+    const auto change = [&](GW_CNTL_S& gw) {
+        gw.gw_wsm.nc_tp = nc_tp.value_or(gw.gw_wsm.nc_tp);
+        return wifi_wsm_set_network(gw.gw_wsm, network);
+    };
+    const int ret = gw_cntl_update(change, GW_STORE_WSM);
+    if (ret != OPRT_OK) PR_ERR("upd ssid info err:%x", unsigned(ret));
+    return ret;
 }
 
 WIFI_NETWORK_S wifi_network_of(const cJSON* object, const char* passwd_member) {

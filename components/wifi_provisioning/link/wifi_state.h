@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 #include <string>
 
 #include "gw_cntl/gw_cntl.h"
@@ -81,7 +82,9 @@ int wifi_wsm_store(const std::function<void(GW_WSM&)>& change);
 
 // Every change of the network goes through this, for the fast-connect record must not
 // outlive its network: it is deleted here, before the caller stores the new one.
-void wifi_wsm_set_network(GW_WSM& wsm, const WIFI_NETWORK_S& network);
+// `wsm` is changed also when that fails.
+int wifi_wsm_set_network(GW_WSM& wsm, const WIFI_NETWORK_S& network);
+int wifi_store_network(const WIFI_NETWORK_S& network, std::optional<uint8_t> nc_tp = {});
 constexpr char WIFI_FAST_CONNECT_KEY[] = "ap_info_v2";
 
 // "ssid" and the password under its name there; what is no text counts as empty.

@@ -115,12 +115,6 @@ void wifi_switch_cancel() {
     if (STATE_S& st = state(); st.plan) end(st);
 }
 
-int wifi_switch_store(const WIFI_NETWORK_S& network) {
-    const int ret = wifi_wsm_store([&](GW_WSM& wsm) { wifi_wsm_set_network(wsm, network); });
-    if (ret != OPRT_OK) PR_ERR("upd ssid info err:%x", unsigned(ret));
-    return ret;
-}
-
 int wifi_switch_connect(const WIFI_NETWORK_S& network) {
     const int ret = tal_wifi_station_connect(network.ssid, network.passwd);
     if (ret == OPRT_WIFI_NO_ROUTER)
@@ -138,7 +132,7 @@ int rori_wifi_switch_start(const WIFI_NETWORK_S& network) {
     }
     const auto on_joined = [network] {
         PR_NOTICE("wifi switch success");
-        const int ret = wifi_switch_store(network);
+        const int ret = wifi_store_network(network);
         if (ret == OPRT_OK) (void)tell_cloud();  // the gateway stays there in any case
         return ret;
     };

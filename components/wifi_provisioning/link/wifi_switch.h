@@ -31,8 +31,6 @@ int wifi_switch_begin(WIFI_SWITCH_S plan);  // -1: a requested one is under way
 bool wifi_switch_is_requested();
 void wifi_switch_cancel();
 
-// Makes a network the configured one, in the store first.
-int wifi_switch_store(const WIFI_NETWORK_S& network);
 int wifi_switch_connect(const WIFI_NETWORK_S& network);  // logs its failure
 
 // For a phone over Bluetooth: to that network or back, and the cloud is told of a success.

@@ -104,7 +104,7 @@ int wf_backups_commit(const WIFI_NETWORK_S& network) {
     WF_BACKUPS backups = stored();
     std::erase(backups, network);
     wf_backups_add(backups, wifi_configured_network());
-    if (const int ret = wifi_switch_store(network); ret != OPRT_OK) return ret;
+    if (const int ret = wifi_store_network(network); ret != OPRT_OK) return ret;
     if (const int ret = wf_backups_save(std::move(backups)); ret != OPRT_OK)
         PR_ERR("wifi protect write failed %d", ret);
     PR_NOTICE("RORI_WFPT_SWICTH_SUCCESS");

@@ -283,10 +283,10 @@ int on_run(void*) {
     const int ret = wifi_post([] {
         wf_backups_load();
         LOG_CALL(rori_wifi_connect_reg_offline_hook(wf_backups_on_offline));
-        PR_DEBUG("wifi protect ap info init");
     });
     for (const REQUEST_S& request : REQUESTS)
         LOG_CALL(mqc_app_reg_cmd_proto(request.type, post_request));
+    PR_DEBUG("wifi protect ap info init");
     return ret;
 }
 
