@@ -30,6 +30,7 @@ enum TYPE_E : uint32_t {
     TOKEN = 12,
     COMMAND = 13,
     QUERY = 16,
+    AP_ANNOUNCEMENT = 17,
     REFRESH = 18,
     ADD_SUB_DEVICE = 14,
     EXTENSION = 64,
@@ -71,7 +72,8 @@ JSON_PTR receive_broadcast(int fd, std::string_view key) {
     if (lan_frame_open(LAN_FORM_LPV35, bytes, key, frame) != 0 || lan_frame_take_word(frame) != 0)
         return nullptr;
     JSON_PTR root = parse(frame.payload);
-    if (!cJSON_HasObjectItem(root.get(), "clientLink")) return nullptr;
+    const bool is_of_ap = frame.type == AP_ANNOUNCEMENT;
+    if (!cJSON_HasObjectItem(root.get(), is_of_ap ? "apConfigType" : "clientLink")) return nullptr;
     cJSON_ReplaceItemInObject(root.get(), "ip", cJSON_CreateString(tal_net_addr2str(ip).c_str()));
     return root;
 }

@@ -42,7 +42,7 @@ public:
         : netns_(std::move(netns)), settings_(std::move(settings)) {}
 
     // The next broadcast of the gateway with this id or uuid (empty: of any). Its
-    // "ip" is where it came from.
+    // "ip" is where it came from. That of a gateway's own access point counts too.
     JSON_PTR find(std::string_view id = {}, int timeout_ms = PHONE_WAIT_MS) const;
 
     // Each ends the connection before. -1: nobody listens, -2: the gateway hangs up
