@@ -65,14 +65,16 @@ double provision_ms(Home& home, const std::string& token, bool is_crowded) {
     std::this_thread::sleep_for(milliseconds(200));  // it has tuned in
     PhoneEz phone;
     const auto begin = steady_clock::now();
-    if (!phone.ez_start(PHONE_BROADCAST, HOME_ROUTER, token) || !home.gateway.wait_log("Netcfg Finish"))
+    if (!phone.ez_start(PHONE_BROADCAST, HOME_ROUTER, token) ||
+        !home.gateway.wait_log("Netcfg Finish"))
         bench_fail("no finish");
     return duration<double, std::milli>(steady_clock::now() - begin).count();
 }
 
 void measure_provisioning(Home& home) {
     const auto in_air = [&](const char* what, bool is_crowded) {
-        return measure_ms(what, [&](int) { return provision_ms(home, "AYnotknownpro", is_crowded); }, 7);
+        return measure_ms(
+            what, [&](int) { return provision_ms(home, "AYnotknownpro", is_crowded); }, 7);
     };
     const TIMES_S quiet = in_air("broadcast to finish", false);
     compare("crowded / quiet", in_air("among 2000 frames a second", true), quiet);
@@ -111,7 +113,8 @@ int main(int argc, char** argv) {
     enter_private_root({argv, argv + argc});
     if (argc > 1 && argv[1] == std::string("gateway")) return run_gateway();
     Home home;
-    if (!open_new_home(home, {}, HOME_BRIDGED) || !lay_air(home) || !air_put_routers({{HOME_ROUTER}}))
+    if (!open_new_home(home, {}, HOME_BRIDGED) || !lay_air(home) ||
+        !air_put_routers({{HOME_ROUTER}}))
         return 1;
     measure_provisioning(home);
     measure_commands(home);

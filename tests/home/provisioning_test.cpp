@@ -28,10 +28,13 @@ protected:
     }
     bool start_offering(START_MODE_E mode, int method = 0) {
         secrets_.push_back((token_ = cloud_.token(GATEWAY_UUID)).substr(2, 8));
-        return gateway_.start({program("wifi_gateway"), std::to_string(method), std::to_string(mode)});
+        return gateway_.start(
+            {program("wifi_gateway"), std::to_string(method), std::to_string(mode)});
     }
     bool is_active() {
-        const bool is = eventually([&] { return cloud_.home().devices.contains(cloud_.device_id()); }) && cloud_.wait_session("gw", HOME_WAIT_MS);
+        const bool is =
+            eventually([&] { return cloud_.home().devices.contains(cloud_.device_id()); }) &&
+            cloud_.wait_session("gw", HOME_WAIT_MS);
         if (is) secrets_.push_back(cloud_.local_key());
         return is && gateway_.wait_log("after activated") && takes_requests();
     }
@@ -70,7 +73,8 @@ protected:
 
     // Once in a test, and while no gateway runs.
     static bool open_store() {
-        return rori_load_config(GATEWAY_CONFIG) == 0 && ws_db_init(rori_get_config().storage_path) == 0;
+        return rori_load_config(GATEWAY_CONFIG) == 0 &&
+               ws_db_init(rori_get_config().storage_path) == 0;
     }
 
     void TearDown() override {

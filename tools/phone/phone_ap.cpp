@@ -76,7 +76,8 @@ std::string PhoneAp::frame(uint32_t type, std::string_view text) const {
 
 bool PhoneAp::write(std::string_view bytes) {
     const int size = int(bytes.size());
-    return (tls_ ? SSL_write(tls_.get(), bytes.data(), size) : tal_net_send(fd_, bytes_of(bytes))) == size;
+    return (tls_ ? SSL_write(tls_.get(), bytes.data(), size)
+                 : tal_net_send(fd_, bytes_of(bytes))) == size;
 }
 
 // The gateway writes each frame at once, and a read gives one record.

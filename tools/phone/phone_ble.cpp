@@ -88,7 +88,8 @@ bool PhoneBle::ble_send(uint16_t command, std::string_view data) {
     plain.be32(next_number++).be32(0).be16(command).be16(uint16_t(data.size())).text(data);
     plain.be16(crc16(plain.view()));
     plain.fill(-plain.size() % 16, -plain.size() % 16);
-    const std::string frame = char(mode) + iv + cbc(aes128_cbc_encode_raw, key, iv, text_of(plain.view()));
+    const std::string frame =
+        char(mode) + iv + cbc(aes128_cbc_encode_raw, key, iv, text_of(plain.view()));
 
     ByteReader in(frame);
     for (uint8_t number = 0; in.left() > 0; number++) {
@@ -141,7 +142,8 @@ bool PhoneBle::take_packet() {
     if (in.u8() == 0) {
         incoming_.clear();
         incoming_total_ = in.u8();
-        if (incoming_total_ > 0x7F) incoming_total_ = (incoming_total_ & 0x7F) | size_t{in.u8()} << 7;
+        if (incoming_total_ > 0x7F)
+            incoming_total_ = (incoming_total_ & 0x7F) | size_t{in.u8()} << 7;
         in.skip(1);
     }
     incoming_ += in.text(in.left());

@@ -18,7 +18,8 @@ constexpr std::string_view MULTICAST_KEY = "k2v8m4q7w1x5z9r3";
 uint8_t crc8(std::string_view bytes) {
     unsigned crc = 0;
     for (const uint8_t byte : bytes_of(bytes))
-        for (int bit = 0; bit < 8; bit++) crc = (crc ^ byte >> bit) & 1 ? crc >> 1 ^ 0x8C : crc >> 1;
+        for (int bit = 0; bit < 8; bit++)
+            crc = (crc ^ byte >> bit) & 1 ? crc >> 1 ^ 0x8C : crc >> 1;
     return uint8_t(crc);
 }
 
@@ -89,7 +90,8 @@ bool PhoneEz::ez_start(PHONE_EZ_E encoding, const AIR_ROUTER_S& router, std::str
             round.push_back({.length = value});
     else
         for (const uint32_t group : ez_multicast_round(router.ssid, router.passwd, token))
-            round.push_back({{1, 0, 0x5E, uint8_t(group >> 16), uint8_t(group >> 8), uint8_t(group)}});
+            round.push_back(
+                {{1, 0, 0x5E, uint8_t(group >> 16), uint8_t(group >> 8), uint8_t(group)}});
     if (round.empty()) return false;
 
     sender_ = std::jthread([round, router](const std::stop_token& stop) {

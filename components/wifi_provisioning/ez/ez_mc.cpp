@@ -67,7 +67,8 @@ void EzMc::ez_mc_check_source(const EZ_SENDER_S& sender, uint8_t channel) {
     if (is_locked_ || header_parts_ == 0) return;
     if (sources_.size() == SAME_SOURCE) sources_.pop_front();
     sources_.push_back(sender.source);
-    if (std::ranges::count(sources_, sender.source) == SAME_SOURCE) ez_mc_lock_channel(sender, channel);
+    if (std::ranges::count(sources_, sender.source) == SAME_SOURCE)
+        ez_mc_lock_channel(sender, channel);
 }
 
 // A frame is also heard on the channels beside its own, but less often.

@@ -13,6 +13,7 @@ namespace {
 constexpr size_t TOTAL_MAX = 2 + WIFI_PASSWD_MAX + WIFI_TOKEN_MAX + WIFI_SSID_MAX;
 constexpr uint16_t BASE_END = 128;
 constexpr size_t PREAMBLE_SIZE = 4;
+constexpr size_t SENDERS_MAX = 64;
 constexpr size_t GROUP_BYTES = 4;
 constexpr size_t GROUPS_MAX = 32;
 constexpr int RSSI_SPREAD = 15;
@@ -73,8 +74,9 @@ int TlinkBc::tlk_bc_parse(const EZ_SENDER_S& sender, uint16_t length, uint8_t ch
     DIRECTION_S& way = ways_[from_ds];
     if (way.state == COMPLETE) return finish("__tlk_bc_parse");
     if (way.state == RECEIVING) return receive(way, length);
-    if (!slide(way.preamble, length, PREAMBLE_SIZE)) return OPRT_COM_ERROR;
-    return tlk_bc_capture_head(way, way.preamble, sender, channel);
+    WINDOW& lengths = lengths_of(way, sender.source);
+    if (!slide(lengths, length, PREAMBLE_SIZE)) return OPRT_COM_ERROR;
+    return tlk_bc_capture_head(way, lengths, sender, channel);
 }
 
 int TlinkBc::mimo_tlk_bc_parse(const MIMO_SUMMARY_S& frame) {
@@ -88,9 +90,20 @@ int TlinkBc::mimo_tlk_bc_parse(const MIMO_SUMMARY_S& frame) {
     return receive(way, frame.length);
 }
 
+// By sender: in crowded air the phone never has four broadcasts in a row.
+TlinkBc::WINDOW& TlinkBc::lengths_of(DIRECTION_S& way, const WIFI_MAC& source) {
+    auto& heard = way.heard;
+    const auto known = std::ranges::find(heard, source, &HEARD_S::source);
+    if (known == heard.end())
+        (void)slide(heard, {source, {}}, SENDERS_MAX);
+    else
+        std::rotate(known, known + 1, heard.end());
+    return heard.back().lengths;
+}
+
 // The first preamble locks the channel, and a second one with the same base confirms it.
 int TlinkBc::tlk_bc_capture_head(DIRECTION_S& way, WINDOW& lengths,
-                          const std::optional<EZ_SENDER_S>& sender, uint8_t channel) {
+                                 const std::optional<EZ_SENDER_S>& sender, uint8_t channel) {
     const auto base = base_of(lengths);
     if (!base || *base >= BASE_END) return OPRT_COM_ERROR;
     PR_DEBUG("from:%d Captrue hd %d %d %d %d BasicVal[%d]:%d", way.number, lengths[0], lengths[1],

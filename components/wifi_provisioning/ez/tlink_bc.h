@@ -39,15 +39,21 @@ public:
 private:
     enum STATE_E { CAPTURING, RECEIVING, COMPLETE };
     using WINDOW = std::deque<uint16_t>;  // the last values of one kind, the oldest first
+    struct HEARD_S {
+        WIFI_MAC source;
+        WINDOW lengths;
+    };
     struct DIRECTION_S {
         int number;
         STATE_E state = CAPTURING;
         std::optional<uint16_t> base = {};
-        WINDOW preamble = {}, magic = {}, crc = {}, group = {};
+        std::deque<HEARD_S> heard = {};  // while capturing; the latest sender last
+        WINDOW magic = {}, crc = {}, group = {};
     };
 
-    int tlk_bc_capture_head(DIRECTION_S& way, WINDOW& lengths, const std::optional<EZ_SENDER_S>& sender,
-                     uint8_t channel);
+    static WINDOW& lengths_of(DIRECTION_S& way, const WIFI_MAC& source);
+    int tlk_bc_capture_head(DIRECTION_S& way, WINDOW& lengths,
+                            const std::optional<EZ_SENDER_S>& sender, uint8_t channel);
     int mimo_tlk_bc_capture_head(const MIMO_SUMMARY_S& frame);
     int receive(DIRECTION_S& way, uint16_t length);
     bool tlk_bc_parse_magic(WINDOW& window, uint16_t value);

@@ -26,7 +26,8 @@ BLE_BYTES plain(uint32_t sn, uint16_t cmd, const BLE_BYTES& data, int claims_mor
     return out.be16(rori_crc16(out.view())).take();
 }
 
-BLE_BYTES sealed(const BLE_BYTES& text, uint8_t mode = BLE_MODE_LOGIN, const BLE_KEYS_S& keys = KEYS) {
+BLE_BYTES sealed(const BLE_BYTES& text, uint8_t mode = BLE_MODE_LOGIN,
+                 const BLE_KEYS_S& keys = KEYS) {
     BLE_BYTES frame;
     EXPECT_EQ(rori_ble_encrypt(keys, mode, IV, text, frame), 0);
     return frame;
@@ -50,8 +51,10 @@ struct Gateway {
 };
 
 TEST(BleFrame, HasTheAgreedKeysAndBytes) {
-    const char* expected[] = {"", "ea98dc55ca4a1751eae11ab61d85a77b", "2bea75606d01547d5b5e5cf8a5e1b015", "",
-                              "d6a9a933c8aafc51e55ac0662b6e4d4a", "f356b8f49e12657c56b956943cf4db7d", ""};
+    const char* expected[] = {
+        "", "ea98dc55ca4a1751eae11ab61d85a77b", "2bea75606d01547d5b5e5cf8a5e1b015",
+        "", "d6a9a933c8aafc51e55ac0662b6e4d4a", "f356b8f49e12657c56b956943cf4db7d",
+        ""};
     for (uint8_t mode = 1; mode < std::size(expected); mode++) {
         BLE_BLOCK key;
         EXPECT_EQ(ble_key_generate(KEYS, mode, key) ? hex(key) : "", expected[mode]);
@@ -70,11 +73,14 @@ TEST(BleFrame, HasTheAgreedKeysAndBytes) {
 TEST(BleFrame, AdvertisesItsProductOnlyWhileUnbound) {
     const BLE_IDENTITY_S identity = ble_identity_of(UUID, "homegateway00001", 0);
     const auto unbound = rori_ble_adv_build(identity, {.has_cable = true});
-    EXPECT_EQ(hex(unbound.advertising), "020106030201a2141601a200" + hex(bytes_of("homegateway00001")));
-    EXPECT_EQ(hex(unbound.scan_response), "0309545919ffd007010300020c00a27048dc6b6d4b7299914c721873fdd4");
+    EXPECT_EQ(hex(unbound.advertising),
+              "020106030201a2141601a200" + hex(bytes_of("homegateway00001")));
+    EXPECT_EQ(hex(unbound.scan_response),
+              "0309545919ffd007010300020c00a27048dc6b6d4b7299914c721873fdd4");
     const auto bound = rori_ble_adv_build(identity, {true, KEYS.login_key, true});
     EXPECT_EQ(hex(bound.advertising), "020106030201a2141601a20018583434cbab19dc926cbef1aece465a");
-    EXPECT_EQ(hex(bound.scan_response), "0309545919ffd007800300000c009607c7775228e9c9751a9e44e5d6cb16");
+    EXPECT_EQ(hex(bound.scan_response),
+              "0309545919ffd007800300000c009607c7775228e9c9751a9e44e5d6cb16");
 
     const BLE_IDENTITY_S packed = ble_identity_of("0123-Z2a000000000000", "seventeen-letters", 1);
     EXPECT_EQ(hex(packed.device_id), "00108303d08a000000000000000000ff");
@@ -98,7 +104,9 @@ TEST(BleFrame, RefusesWhatIsSpoiltAndTakesTheNextGoodOne) {
     const BLE_BYTES text = plain(5, BLE_CMD_UNBIND, BLE_BYTES(20, 1));
     const BLE_BYTES frame = sealed(text);
     const PACKETS good = cut(frame);
-    const auto changed = [](auto bytes, size_t at, uint8_t value) { return bytes[at] = value, bytes; };
+    const auto changed = [](auto bytes, size_t at, uint8_t value) {
+        return bytes[at] = value, bytes;
+    };
     const struct {
         const char* what;
         PACKETS packets;

@@ -37,7 +37,8 @@ TEST(BleHost, GivesTheResultAndAResponseThatFits) {
 BLE_EVENT_S found(uint32_t type, std::initializer_list<uint16_t> uuids, uint16_t handle = 10) {
     BLE_ATTRIBUTES list;
     for (const uint16_t uuid : uuids) {
-        list.push_back({{BLE_UUID_16, {uint8_t(uuid), uint8_t(uuid >> 8)}}, handle, uint16_t(handle + 9)});
+        list.push_back(
+            {{BLE_UUID_16, {uint8_t(uuid), uint8_t(uuid >> 8)}}, handle, uint16_t(handle + 9)});
         handle += 10;
     }
     return {type, PEER, 0, list};
@@ -68,7 +69,9 @@ protected:
             const auto request = ble_host_take(1);
             if (!request) continue;
             const auto numbers = ble_params_as<BLE_NUMBERS>(request->params);
-            note((std::ostringstream() << std::hex << request->code << std::dec << ' ' << numbers[0] << '-' << numbers[1]).str());
+            note((std::ostringstream() << std::hex << request->code << std::dec << ' ' << numbers[0]
+                                       << '-' << numbers[1])
+                     .str());
             rori_ble_mid_sync_done(*request, 0);
         }
         const std::lock_guard lock(mtx_);
@@ -108,7 +111,8 @@ TEST_F(Discovery, AsksForWhatEachAnswerLeadsTo) {
     for (const auto& steps : peers) {
         SCOPED_TRACE(&steps - peers);
         EXPECT_EQ(tell(ble_host_tell_gap, connected), (TEXTS{"1009 0-0", "event 20 0"}));
-        for (const auto& [event, follows] : steps) EXPECT_EQ(tell(ble_host_tell_gatt, event), follows);
+        for (const auto& [event, follows] : steps)
+            EXPECT_EQ(tell(ble_host_tell_gatt, event), follows);
         EXPECT_EQ(tell(ble_host_tell_gap, lost), TEXTS{"event 6 0"});
     }
     tell(ble_host_tell_gap, connected);
@@ -116,8 +120,13 @@ TEST_F(Discovery, AsksForWhatEachAnswerLeadsTo) {
     EXPECT_EQ(tell(ble_host_tell_gap, {BLE_GAP_CONNECTED, PEER, 0, BLE_PEER_S{BLE_CENTRAL, {1}}}),
               (TEXTS{"1006 19-0", "event 20 -28680"}));
 
-    EXPECT_EQ(tal_ble_uuid16_get({BLE_UUID_128, {0x10, 0x19, 13, 12, 11, 10, 9, 8, 7, 6, 5, 4, 3, 2, 1}}), 0x1910);
-    EXPECT_EQ(tal_ble_uuid16_get({BLE_UUID_128, {0xFB, 0x34, 0x9B, 0x5F, 0x80, 0, 0, 0x80, 0, 0x10, 0, 0, 0x0A, 0x18}}), 0x180A);
+    EXPECT_EQ(
+        tal_ble_uuid16_get({BLE_UUID_128, {0x10, 0x19, 13, 12, 11, 10, 9, 8, 7, 6, 5, 4, 3, 2, 1}}),
+        0x1910);
+    EXPECT_EQ(
+        tal_ble_uuid16_get(
+            {BLE_UUID_128, {0xFB, 0x34, 0x9B, 0x5F, 0x80, 0, 0, 0x80, 0, 0x10, 0, 0, 0x0A, 0x18}}),
+        0x180A);
     EXPECT_EQ(tal_ble_uuid16_get({BLE_UUID_32, {0x10, 0x19}}), 0xFFFF);
 }
 

@@ -52,7 +52,8 @@ protected:
 TEST_F(Ap, DerivesTheAgreedKey) {
     EXPECT_EQ(uni_hex_to_ascs(bytes_of(ap_netcfg_tls_psk_derive(PHONE.uuid, ""))),
               "6B505553425C10C6FBC7E716A0C90CAECE11569661F37A3261E8112E2A468FDA1FDC4E913C");
-    EXPECT_EQ(ap_netcfg_tls_psk_derive("u", "123456789x"), ap_netcfg_tls_psk_derive("u", "123456789"));
+    EXPECT_EQ(ap_netcfg_tls_psk_derive("u", "123456789x"),
+              ap_netcfg_tls_psk_derive("u", "123456789"));
 }
 
 TEST_F(Ap, GoesOnUntilAPhoneBringsWhatWorks) {
@@ -105,10 +106,13 @@ TEST_F(Ap, AStopDoesNotWaitForAHandshake) {
     start();
     PHONE_AP_S slow = PHONE;
     slow.change_tls = [](SSL_CTX* ctx) {  // the gateway has said hello, and waits
-        SSL_CTX_set_client_hello_cb(ctx, [](SSL*, int*, void*) {
-            on_wifi([] { return rori_wifi_netcfg_stop_all(), 0; });
-            return SSL_CLIENT_HELLO_SUCCESS;
-        }, nullptr);
+        SSL_CTX_set_client_hello_cb(
+            ctx,
+            [](SSL*, int*, void*) {
+                on_wifi([] { return rori_wifi_netcfg_stop_all(), 0; });
+                return SSL_CLIENT_HELLO_SUCCESS;
+            },
+            nullptr);
     };
     EXPECT_FALSE(PhoneAp(slow).ap_send(6668, "home", "b", TOKEN));
     EXPECT_FALSE(phone_.connect(6668));
@@ -125,7 +129,9 @@ TEST_F(Ap, BesideEzItHopsUntilAPhoneAsksForIt) {
     EXPECT_THAT(tunings(), ElementsAre(1, 6, 1));
     ASSERT_EQ(world.sent.size(), 1u);
     EXPECT_EQ(text_of(world.sent[0]).substr(32, 33),
-              std::string("\x64\0\x21\0\0\x0E" "DurerIdav-ABFC\1\x08\x82\x84\x8B\x96\x0C\x12\x18\x24\3\1\6", 33));
+              std::string("\x64\0\x21\0\0\x0E"
+                          "DurerIdav-ABFC\1\x08\x82\x84\x8B\x96\x0C\x12\x18\x24\3\1\6",
+                          33));
 
     const auto probe = ap_probe_frame("DurerIdav-ABFC");
     for (size_t size = 0; size < probe.size(); size++) hear({probe.begin(), probe.begin() + size});

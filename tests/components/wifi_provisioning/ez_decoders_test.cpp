@@ -44,7 +44,8 @@ TEST(EzDecoders, ThePhoneSendsTheAgreedBytes) {
     EXPECT_THAT(part(BROADCAST, MAGIC_AT, 16),
                 ElementsAre(0x11, 0x2b, 0x3b, 0x4d, 0x11, 0x2b, 0x3b, 0x4d, 0x5e, 0x6a, 0xb5, 0x80,
                             0x108, 0x173, 0x165, 0x163));
-    EXPECT_THAT(part(BROADCAST, GROUPS_AT + 36, 6), ElementsAre(0x86, 0x86, 0x16f, 0x16d, 0x165, 0x100));
+    EXPECT_THAT(part(BROADCAST, GROUPS_AT + 36, 6),
+                ElementsAre(0x86, 0x86, 0x16f, 0x16d, 0x165, 0x100));
     EXPECT_THAT(part(MULTICAST, 3, 16),
                 ElementsAre(0x400400, 0x410cd0, 0x4271d6, 0x436f68, 0x44656d, 0x001000, 0x01758c,
                             0x02c28b, 0x03ed2d, 0x041ea0, 0x05765d, 0x06e219, 0x073313, 0x08d239,
@@ -72,7 +73,8 @@ TEST(EzDecoders, ReadFromAnyStartWithLostRepeatedAndForeignFrames) {
 }
 
 TEST(EzDecoders, ReadTheLongestAndTheShortest) {
-    const WIFI_CREDENTIALS_S longest = {{std::string(32, 's'), std::string(48, 'p')}, std::string(16, 't')};
+    const WIFI_CREDENTIALS_S longest = {{std::string(32, 's'), std::string(48, 'p')},
+                                        std::string(16, 't')};
     for (WIFI_CREDENTIALS_S sent : {longest, WIFI_CREDENTIALS_S{{"s", ""}, "t"}}) {
         Decoders ez;
         ez.rounds(ez_multicast_round(sent.network.ssid, sent.network.passwd, sent.token), 2);
@@ -98,9 +100,18 @@ void put_total(VALUES& round, uint8_t total) {
 
 TEST(EzDecoders, ASpoiltBroadcastNeverFinishesAndTheNextGoodOneDoes) {
     const std::pair<const char*, void (*)(VALUES&)> cases[] = {
-        {"wrong group, good CRC", [](VALUES& r) { put_group(r, 1, {'r', 'e', 't', '9'}); }},
-        {"password of 70", [](VALUES& r) { put_group(r, 0, {70, 's', 'e', 'c'}); }},
-        {"token beyond the end", [](VALUES& r) { put_group(r, 0, {26, 's', 'e', 'c'}); }},
+        {"wrong group, good CRC",
+         [](VALUES& r) {
+             put_group(r, 1, {'r', 'e', 't', '9'});
+         }},
+        {"password of 70",
+         [](VALUES& r) {
+             put_group(r, 0, {70, 's', 'e', 'c'});
+         }},
+        {"token beyond the end",
+         [](VALUES& r) {
+             put_group(r, 0, {26, 's', 'e', 'c'});
+         }},
         {"T of 255", [](VALUES& r) { put_total(r, 255); }},
         {"T of 0", [](VALUES& r) { put_total(r, 0); }},
     };
@@ -113,6 +124,16 @@ TEST(EzDecoders, ASpoiltBroadcastNeverFinishesAndTheNextGoodOneDoes) {
         ez.rounds(BROADCAST, 5);
         EXPECT_THAT(ez.finished, ElementsAre(SENT)) << what;
     }
+}
+
+TEST(EzDecoders, APreambleIsFoundBetweenTheBroadcastsOfStrangers) {
+    Decoders ez;
+    uint8_t stranger = 0;
+    for (size_t i = 0; i < 4; i++) {
+        for (int j = 0; j < 40; j++) ez.bc.tlk_bc_parse({{2, ++stranger}}, 100, 1, false);
+        ez.feed(BROADCAST[i]);
+    }
+    EXPECT_THAT(ez.locks, ElementsAre(6));
 }
 
 TEST(EzDecoders, ABroadcastNeedsNoCrcField) {
@@ -149,7 +170,8 @@ TEST(EzDecoders, SummariesOfTwoSendersAreToldApart) {
     Decoders ez;
     for (size_t i = 0; i < 3 * BROADCAST.size(); i++) {
         const auto theirs = uint16_t(other[i % other.size()] + 60);
-        ez.bc.mimo_tlk_bc_parse({int8_t(-40 - i % 9), 1, uint16_t(BROADCAST[i % BROADCAST.size()] + 60), 6});
+        ez.bc.mimo_tlk_bc_parse(
+            {int8_t(-40 - i % 9), 1, uint16_t(BROADCAST[i % BROADCAST.size()] + 60), 6});
         if (i < 8) continue;
         ez.bc.mimo_tlk_bc_parse({-40, 2, theirs, 6});
         ez.bc.mimo_tlk_bc_parse({-70, 1, theirs, 6});

@@ -34,7 +34,9 @@ protected:
     void send(size_t frames, const char* token = TOKEN, const WIFI_MAC& from = PHONE_MAC) {
         const auto round = ez_broadcast_round(HOME.ssid, HOME.passwd, token);
         for (size_t i = 0; i < frames; i++) {
-            const auto frame = ez_frame({.from = from, .bssid = ROUTER, .sequence = ++sequence_,
+            const auto frame = ez_frame({.from = from,
+                                         .bssid = ROUTER,
+                                         .sequence = ++sequence_,
                                          .length = round[i % round.size()] + 74u});
             hear(frame);
             if (i > 4) hear(frame);
@@ -49,9 +51,12 @@ TEST_F(Ez, HopsOverTheRoutersChannelsAndSendsThemFilterFrames) {
     start();
     EXPECT_THAT(hops(4), ElementsAre(1, 11, 6, 1));
     ASSERT_EQ(world.sent.size(), 3u);  // none to the other gateway
-    EXPECT_EQ(text_of(world.sent[1]),
-              std::string("\xB0\0\x3A\1" "\2\0\0\0\0\x0B" "\2\0\0\1\xB3\4" "\2\0\0\0\0\x0B"
-                          "\0\0\0\0\1\0\0\0\xDD\6filter", 38));
+    EXPECT_EQ(text_of(world.sent[1]), std::string("\xB0\0\x3A\1"
+                                                  "\2\0\0\0\0\x0B"
+                                                  "\2\0\0\1\xB3\4"
+                                                  "\2\0\0\0\0\x0B"
+                                                  "\0\0\0\0\1\0\0\0\xDD\6filter",
+                                                  38));
     hops(29);
     EXPECT_EQ(world.sent.size(), 3u);
     hops(3);  // the twelfth visits

@@ -143,8 +143,9 @@ TEST_F(Station, ASwitchWorksOrGoesBackOrFailsTwice) {
     ASSERT_EQ(exchange(app_.pubkey()), 0);
     const auto expect_end = [](const TEXTS& connects, const char* code, const WIFI_NETWORK_S& on) {
         EXPECT_EQ(take(world.connects), connects);
-        EXPECT_EQ(take(world.replies),
-                  code ? TEXTS{reply("wifiSwitchNew", std::string(R"(,"resCode":)") + code)} : TEXTS{});
+        EXPECT_EQ(
+            take(world.replies),
+            code ? TEXTS{reply("wifiSwitchNew", std::string(R"(,"resCode":)") + code)} : TEXTS{});
         EXPECT_EQ(stored_network(), on);
     };
     EXPECT_EQ(sealed("wifiSwitchNew", R"({"ssid":"spare","passwd":"wrong"})"), 0);
@@ -189,8 +190,11 @@ TEST_F(Station, KeepsThreeBackupsAndNamesThemByTheirHashes) {
     ASSERT_EQ(exchange(app_.pubkey()), 0);
     EXPECT_EQ(sealed("wifiSettingNew", R"({"newList":[{"ssid":"oldest","passwd":"p"},
         {"ssid":"a\"\\","passwd":"p"},{"ssid":"b","passwd":""},{"ssid":"b","passwd":""},
-        {"ssid":"home","passwd":"secret12"},{"ssid":"c","passwd":"p"}]})"), 0);
-    EXPECT_EQ(request("wifiSettingBackup", R"(,"backupList":[{)" + hash(quoted) + "},{},{" + hash(b) + "}]"), 0);
+        {"ssid":"home","passwd":"secret12"},{"ssid":"c","passwd":"p"}]})"),
+              0);
+    EXPECT_EQ(request("wifiSettingBackup",
+                      R"(,"backupList":[{)" + hash(quoted) + "},{},{" + hash(b) + "}]"),
+              0);
     on_wifi([] { return wf_backups_load(), 0; });
     EXPECT_EQ(request("wifiList"), 0);
     EXPECT_EQ(request("wifiInfo"), 0);
@@ -228,8 +232,10 @@ TEST_F(Station, RefusesWhatIsUnfitAndChangesNothing) {
     expect(sealed("wifiSettingNew", good, "another-localkey"), OPRT_WF_WRONG_MAC, "1");
     expect(sealed("wifiSettingNew", "{"), -8, "1");
     expect(sealed("wifiSettingNew", R"({"newList":[],"backupList":7})"), -9, "1");
-    expect(sealed("wifiSettingNew", R"({"backupList":[],"newList":[{"ssid":7,"passwd":""}]})"), OPRT_WF_LIMIT, "1");
-    expect(sealed("wifiSwitchNew", R"({"ssid":"a","passwd":")" + std::string(65, 'p') + "\"}"), OPRT_WF_LIMIT, "3");
+    expect(sealed("wifiSettingNew", R"({"backupList":[],"newList":[{"ssid":7,"passwd":""}]})"),
+           OPRT_WF_LIMIT, "1");
+    expect(sealed("wifiSwitchNew", R"({"ssid":"a","passwd":")" + std::string(65, 'p') + "\"}"),
+           OPRT_WF_LIMIT, "3");
     expect(sealed("wifiSwitchNew", R"({"ssid":"home","passwd":"secret12"})"), -2, "3");
     expect(request("wifiSettingBackup", R"(,"backupList":{})"), -9);
     expect(request("wifiSettingBackup", R"(,"backupList":[{"hash":"AAAA"}])"), -9);

@@ -21,7 +21,8 @@ constexpr char LAY_AIR[] = R"(set -e
 constexpr char ASKER[] = R"("devId":"gw","tId":"t1")";
 
 JSON_PTR ask(StandInCloud& cloud, const std::string& type, const std::string& members) {
-    if (cloud.send("gw", 22, R"({"reqType":")" + type + R"(",)" + members + '}') != 0) return nullptr;
+    if (cloud.send("gw", 22, R"({"reqType":")" + type + R"(",)" + members + '}') != 0)
+        return nullptr;
     const std::string reply_type = type == "wifiSwitchBackup" ? "wifiSwitchNew" : type;
     while (const JSON_PTR message = cloud.wait_message("gw", 23, HOME_WAIT_MS)) {
         cJSON* reply = cJSON_GetObjectItem(message.get(), "data");

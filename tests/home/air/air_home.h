@@ -17,6 +17,7 @@ bool lay_air(Home& home);
 
 // A request of the app about the gateway's networks, and the "data" of the next reply of
 // that kind. `members` is JSON text without braces, here and below.
-JSON_PTR wifi_request(StandInCloud& cloud, const std::string& type, const std::string& members = "");
+JSON_PTR wifi_request(StandInCloud& cloud, const std::string& type,
+                      const std::string& members = "");
 // The same with a text that is sealed under a new secret.
 JSON_PTR wifi_sealed_request(StandInCloud& cloud, const std::string& type, std::string_view text);

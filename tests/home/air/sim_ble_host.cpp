@@ -80,8 +80,9 @@ private:
         const int size = tal_net_recv(phone_, bytes);
         if (size <= 0 || size_t(size) > 1 + PACKET_MAX) return close();
         if (bytes[0] == 'W' && is_connected_)
-            ble_host_tell_gatt({BLE_GATT_WRITTEN, CONNECTION, 0,
-                                BLE_VALUE_S{WRITE_HANDLE, {bytes.begin() + 1, bytes.begin() + size}}});
+            ble_host_tell_gatt(
+                {BLE_GATT_WRITTEN, CONNECTION, 0,
+                 BLE_VALUE_S{WRITE_HANDLE, {bytes.begin() + 1, bytes.begin() + size}}});
         if (bytes[0] != 'C' || std::exchange(is_connected_, true)) return;
         advertises_ = false;
         ble_host_tell_gap({BLE_GAP_CONNECTED, CONNECTION, 0, BLE_PEER_S{BLE_PERIPHERAL}});
