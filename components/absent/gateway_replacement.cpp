@@ -5,12 +5,6 @@
 #include "svc_gw_base/needs.h"
 #include "zigbee_svc/needs.h"
 
-void rori_gw_fault_replace_info_reset() {}
-
-int rori_gw_fault_replace_zigbee_init(std::string_view) {
-    return OPRT_OK;
-}
-
 int fault_replace_upgrade_allow(const FW_UG_S&) {
     return 1;
 }

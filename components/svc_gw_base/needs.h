@@ -66,8 +66,6 @@ int engr_sf_adapter_ops_reg(const SF_SUBDEV_OPS_S& ops);
 
 // --- gateway replacement
 
-void rori_gw_fault_replace_info_reset();
-int rori_gw_fault_replace_zigbee_init(std::string_view min_version);
 int fault_replace_upgrade_allow(const FW_UG_S& info);  // 1: yes
 int fault_replace_is_enabled();
 int fault_replace_is_restoring();

@@ -17,8 +17,7 @@
 #include "runtime/tal_log.h"
 #include "runtime/tal_os.h"
 #include "storage/store_file.h"
-#include "svc_rori_cloud/cloud_api.h"
-#include "svc_rori_cloud/https_client.h"
+#include "svc_rori_cloud/cloud_upload.h"
 #include "svc_rori_cloud/mqc_app.h"
 
 namespace {
@@ -26,7 +25,6 @@ namespace {
 constexpr std::string_view FILE_PREFIX = "log_seq_";
 constexpr size_t NAME_MAX_SIZE = 15;
 constexpr uint32_t RECORDS_MIN = 10;
-constexpr const char* CONTENT_TYPE = "application/txt";
 constexpr uint32_t STACK_SIZE = 64 << 10;
 
 using LINES = std::deque<std::string>;  // "ID KIND VALUE", the newest last
@@ -105,48 +103,23 @@ std::string all_sequences() {
 
 // --- files
 
-JSON_PTR file_body(const std::string& name) {
-    JSON_PTR body(cJSON_CreateObject());
-    cJSON_AddStringToObject(body.get(), "fileName", name.c_str());
-    cJSON_AddStringToObject(body.get(), "contentType", CONTENT_TYPE);
-    cJSON_AddNumberToObject(body.get(), "storageType", -1);
-    return body;
-}
-
-std::vector<std::string> read_headers(const cJSON* object) {
-    std::vector<std::string> headers;
-    const cJSON* item = nullptr;
-    cJSON_ArrayForEach(item, object) {
-        if (cJSON_IsString(item))
-            headers.push_back(std::string(item->string) + ": " + item->valuestring);
-    }
-    return headers;
-}
-
-// The cloud names a place, takes the file there, and is told that it is complete.
 int upload(const std::string& name, std::string_view data) {
-    JSON_PTR place;
-    int ret = iot_httpc_common_post_simple("rori.device.oss.upload.filepath.get", "1.0",
-                                           json_text(file_body(name)), {}, &place);
+    CLOUD_UPLOAD_S place = {name};
+    int ret = cloud_upload_place_get(place);
     if (ret != OPRT_OK) return ret;
-    const std::string url = json_string(place.get(), "url");
-    const std::string id = json_string(place.get(), "allocateId");
-    if (url.empty() || id.empty()) {
+    if (place.url.empty() || place.allocate_id.empty()) {
         PR_ERR("no place to upload %s", name.c_str());
         return OPRT_COM_ERROR;
     }
+
     int status = 0;
-    ret = http_inf_put_file(url, read_headers(cJSON_GetObjectItem(place.get(), "headers")), data,
-                            status);
+    ret = cloud_upload_put(place, data, status);
     if (ret != OPRT_OK) return ret;
     if (status < 200 || status > 299) {
         PR_ERR("upload of %s: status %d", name.c_str(), status);
         return OPRT_COM_ERROR;
     }
-    const JSON_PTR saved = file_body(name);
-    cJSON_AddStringToObject(saved.get(), "allocateId", id.c_str());
-    return iot_httpc_common_post_simple("rori.device.oss.filepath.save", "1.0", json_text(saved),
-                                        {}, nullptr);
+    return cloud_upload_save(place);
 }
 
 // --- "logQry"

@@ -3,6 +3,10 @@
 #include <unistd.h>
 
 #include "dp_engine/gw_matter_engine.h"
+#include "gateway_replacement/device/zigbee_steps.h"
+#include "gateway_replacement/gateway/handlers.h"
+#include "gateway_replacement/zigbee_handler.h"
+#include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/rori_iot_config.h"
 #include "rori_iot_sdk/rori_iot_sdk.h"
 #include "rori_iot_sdk/sdk_handlers.h"
@@ -11,7 +15,6 @@
 #include "storage/gw_records.h"
 #include "storage/rcd_db.h"
 #include "svc_devos/rori_devos_reset.h"
-#include "svc_gw_base/needs.h"
 #include "zigbee_svc/rori_zigbee_api.h"
 
 namespace {
@@ -88,14 +91,20 @@ int Gateway::register_self() {
 }
 
 int Gateway::run() {
-    rori_gw_fault_replace_info_reset();
+    // The installer's mode has a store of its own, and no cloud to keep a backup.
+    const bool can_be_replaced = !gw_mgr_get_engr_mode();
+    if (can_be_replaced) {
+        rori_gw_fault_replace_info_reset();
+        if (const int ret = rori_zigbee_replace_init(""); ret != 0) return ret;
+    }
     if (const int ret = rori_iot_sdk_gw_enable(1); ret != 0) return ret;
     init_zigbee();
     if (const int ret = rori_iot_sdk_init(SDK_MODE, wifi_.mthd, wifi_.wifi_start_mode,
                                           rori_get_config().pid, VERSION, {});
         ret != 0)
         return ret;
-    if (const int ret = rori_gw_fault_replace_zigbee_init(RADIO_MIN_VERSION); ret != 0) return ret;
+    if (const int ret = can_be_replaced ? rori_gw_fault_replace_zigbee_init(RADIO_MIN_VERSION) : 0)
+        return ret;
     if (const int ret = rori_iot_sdk_start(); ret != 0) return ret;
     (void)rori_zigbee_svc_start();          // always 0
     (void)scene_linkage_set_app_inited(1);  // gives back what it gets

@@ -326,6 +326,7 @@ void rori_z3_net_info_handle(const TAL_ZG_NWK_INFO_S& net) {
     std::unique_lock lock(st.mtx);
     TY_Z3_STATUS_E& status = st.globals.eTyZ3status;
     st.globals.net = net;
+    ++st.globals.net_answers;
     if (status == TY_Z3_NET_INFO_REQ || (status == TY_Z3_NET_CREATE && net.netStatus == NETWORK_UP))
         status = TY_Z3_NET_INFO_GOT;
     lock.unlock();

@@ -48,30 +48,27 @@ STATE_S& state() {
     return *st;
 }
 
-using IDS = std::vector<std::string>;
-
-// None unless every entry is well formed: what can't be read deletes nothing.
-std::optional<IDS> read_ids(const cJSON* nodes, bool with_types) {
+std::optional<SUBDEV_LISTED> read_entries(const cJSON* nodes, bool with_types) {
     if (!cJSON_IsArray(nodes)) return std::nullopt;
-    IDS ids;
+    SUBDEV_LISTED listed;
     const cJSON* entry = nullptr;
     cJSON_ArrayForEach(entry, nodes) {
         const cJSON* id = with_types ? cJSON_GetObjectItem(entry, "node") : entry;
         if (!cJSON_IsString(id)) return std::nullopt;
         if (with_types && !cJSON_IsNumber(cJSON_GetObjectItem(entry, "type"))) return std::nullopt;
-        ids.emplace_back(id->valuestring);
+        listed.push_back({id->valuestring, json_int(entry, "type", -1)});
     }
-    return ids;
+    return listed;
 }
 
-void check(const SUBDEV_NODE_PTR& node, const IDS& listed) {
+void check(const SUBDEV_NODE_PTR& node, const SUBDEV_LISTED& listed) {
     if (node->is_gone()) return;
     if (node->dev_if()->list_chk_skip) {
         // Nothing is stored, so it fails only for a device that has gone.
         (void)subdev_core_sto_if_update(node, [](DEV_IF_S& dev) { dev.list_chk_skip = false; });
         return;
     }
-    if (std::ranges::any_of(listed, [&](const auto& id) { return uni_same_text(id, node->id); }))
+    if (std::ranges::any_of(listed, [&](const auto& dev) { return uni_same_text(dev.id, node->id); }))
         return;
     PR_NOTICE("dev %s is not in cloud", node->id.c_str());
     if (node->topo.topo_flag == 1) {
@@ -86,25 +83,15 @@ void check(const SUBDEV_NODE_PTR& node, const IDS& listed) {
 
 int sync_list() {
     const auto known = subdev_core_nodes(SUBDEV_BOUND);  // later ones can't be in the answer
-    const bool mesh = gw_subdev_sigmesh_is_enable();
-    JSON_PTR result;
-    const int ret = mesh ? http_subdev_list_get_v30(result) : http_subdev_list_get_v20(result);
-    if (ret != 0) return ret;
-
-    const cJSON* nodes = mesh ? result.get() : cJSON_GetObjectItem(result.get(), "nodes");
-    const std::optional<IDS> listed = read_ids(nodes, mesh);
-    if (!listed) {
-        PR_ERR("%s", result ? "para null" : "no result");
-        return OPRT_BAD_JSON;
-    }
-    PR_DEBUG("dev_num:%d", int(listed->size()));
-    PR_DEBUG("dev_list_bind:%s.", json_text(nodes).c_str());
+    SUBDEV_LISTED listed;
+    JSON_PTR nodes;
+    if (const int ret = subdev_list_fetch(listed, nodes); ret != 0) return ret;
 
     std::unique_lock lock(state().mtx);
     const SUBDEV_DEV_LIST_CB take = state().take;
     lock.unlock();
-    if (take) (void)take(nodes);  // its failures are its own
-    for (const SUBDEV_NODE_PTR& node : known) check(node, *listed);
+    if (take) (void)take(nodes.get());  // its failures are its own
+    for (const SUBDEV_NODE_PTR& node : known) check(node, listed);
     return 0;
 }
 
@@ -126,6 +113,27 @@ SUBDEV_DELAY run_pass() {
 
 int subdev_list_active() {
     return state().worker.start(FIRST_MS);
+}
+
+int subdev_list_fetch(SUBDEV_LISTED& listed, JSON_PTR& nodes) {
+    const bool mesh = gw_subdev_sigmesh_is_enable();
+    JSON_PTR result;
+    const int ret = mesh ? http_subdev_list_get_v30(result) : http_subdev_list_get_v20(result);
+    if (ret != 0) return ret;
+    if (!result) {
+        PR_ERR("no result");
+        return OPRT_BAD_JSON;
+    }
+    nodes.reset(mesh ? result.release() : cJSON_DetachItemFromObject(result.get(), "nodes"));
+    std::optional<SUBDEV_LISTED> entries = read_entries(nodes.get(), mesh);
+    if (!entries) {
+        PR_ERR("para null");
+        return OPRT_BAD_JSON;
+    }
+    listed = std::move(*entries);
+    PR_DEBUG("dev_num:%d", int(listed.size()));
+    PR_DEBUG("dev_list_bind:%s.", json_text(nodes).c_str());
+    return 0;
 }
 
 void gw_subdev_sync_dev_list(uint32_t delay_ms) {

@@ -186,3 +186,7 @@ int gw_subdev_sigmesh_node_add(std::string_view id) {
     if (ret != 0) PR_ERR("subdev_core_create_node %s %d", uni_printable(id).c_str(), ret);
     return ret;
 }
+
+void subdev_sigmesh_read_details(const cJSON* entry, DEV_IF_S& dev) {
+    fill(entry, dev);
+}

@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 
+#include "runtime/json_ptr.h"
 #include "subdev/subdev_sto.h"
 
 int subdev_sigmesh_init();
@@ -20,6 +21,9 @@ int subdev_sigmesh_get_key(GW_SIGMESH_IF_S& out);  // -1: none yet
 
 // A node whose details the topology's next pass fetches. 0 also when there is one.
 int gw_subdev_sigmesh_node_add(std::string_view id);
+
+// Reads a Bluetooth device's details into its record; fit for a `fill` callback.
+void subdev_sigmesh_read_details(const cJSON* entry, DEV_IF_S& dev);
 
 // The cloud has added a Bluetooth device, or named a known one again. No lock is held.
 constexpr char TOPO_UPDATE_NOTIFY[] = "topo.updt.ntf";

@@ -172,6 +172,10 @@ int print_without_keys(const std::string& path, const char* missing_prefix) {
 
 }  // namespace
 
+std::optional<TAL_ZG_NWK_DATA_S> host_network_text_parse(const std::string& text) {
+    return parse(text);
+}
+
 int host_network_file_read(TAL_ZG_NWK_DATA_S& network) {
     const HOST_PATHS_S paths = rori_gw_host_path_get();
     bool flag = false;

@@ -13,6 +13,7 @@
 // The valid copy, from any thread or process. -2: it can't be opened; -1: there is
 // no flag, or a line is missing or damaged.
 int host_network_file_read(TAL_ZG_NWK_DATA_S& network);
+std::optional<TAL_ZG_NWK_DATA_S> host_network_text_parse(const std::string& text);  // one copy
 
 int rori_gw_host_nwk_info_save_cb(const TAL_ZG_NWK_DATA_S& network);
 int rori_gw_host_nwk_info_restore_cb(TAL_ZG_NWK_DATA_S& network);  // with the forced values

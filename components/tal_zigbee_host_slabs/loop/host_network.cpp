@@ -208,7 +208,9 @@ void rori_gw_host_set_network_status(HOST_NETWORK_E status) {
 TAL_ZG_NWK_INFO_S host_network_info() {
     TAL_ZG_NWK_INFO_S info{.nodeId = 0xFFFE};
     (void)tal_zigbee_host_get_network_info(0, info);  // what it can't read stays
-    info.netStatus = st.status;
+    // Between the two rounds of a recovery the network is up, with a counter that no device takes.
+    const bool is_passing = host_recovery_running() && st.status == HOST_NETWORK_UP;
+    info.netStatus = is_passing ? HOST_NETWORK_REQUESTED : st.status;
     return info;
 }
 

@@ -150,10 +150,6 @@ int engr_sf_adapter_ops_reg(const SF_SUBDEV_OPS_S&) {
     return 0;
 }
 
-void rori_gw_fault_replace_info_reset() {}
-int rori_gw_fault_replace_zigbee_init(std::string_view) {
-    return 0;
-}
 int fault_replace_upgrade_allow(const FW_UG_S&) {
     return 1;
 }
