@@ -18,6 +18,7 @@ std::span<const CLOUD_FAMILY_S* const> cloud_families() {
         &CLOUD_GROUPS,           //
         &CLOUD_LOCKS,            //
         &CLOUD_REMOTES,          //
+        &CLOUD_REPLACEMENT,  //
         &CLOUD_RULES,            //
         &CLOUD_SCENES,           //
         &CLOUD_SCHEDULES,        //

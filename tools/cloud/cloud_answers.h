@@ -53,6 +53,7 @@ extern const CLOUD_FAMILY_S CLOUD_DATA_POINTS;
 extern const CLOUD_FAMILY_S CLOUD_GROUPS;
 extern const CLOUD_FAMILY_S CLOUD_LOCKS;
 extern const CLOUD_FAMILY_S CLOUD_REMOTES;
+extern const CLOUD_FAMILY_S CLOUD_REPLACEMENT;
 extern const CLOUD_FAMILY_S CLOUD_RULES;
 extern const CLOUD_FAMILY_S CLOUD_SCENES;
 extern const CLOUD_FAMILY_S CLOUD_SCHEDULES;
@@ -94,5 +95,13 @@ extern const char* const CLOUD_DEFAULT_SCHEMA;
 
 // Names of uploaded files begin so; gateways may write no other.
 constexpr const char* CLOUD_UPLOAD_PREFIX = "up-";
+constexpr const char* CLOUD_UPLOAD_HEADER = "X-Upload-Token";
+
+// The members "url" and "encryption" of somebody's archive, without braces; empty: none.
+std::string cloud_archive_source(const CLOUD_HOME_S& home, const std::string& owner,
+                                 const std::string& url);
+// Of a restore's report; 0 for one of a failure.
+enum { CLOUD_RESTORED = 2, CLOUD_INSTALLED = 3 };
+int cloud_transfer_status(const cJSON* report);
 
 std::string cloud_random_text(size_t size);  // letters and digits, 5 bits each

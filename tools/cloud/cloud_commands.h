@@ -15,11 +15,14 @@ TOPIC_S cloud_group_commands(StandInCloud& cloud);
 TOPIC_S cloud_security_commands(StandInCloud& cloud);
 TOPIC_S cloud_gateway_commands(StandInCloud& cloud);
 TOPIC_S cloud_lock_commands(StandInCloud& cloud);
+TOPIC_S cloud_replacement_commands(StandInCloud& cloud);
 TOPIC_S cloud_rule_commands(StandInCloud& cloud);
 TOPIC_S cloud_screen_commands(StandInCloud& cloud);
 
 // For the rows, also those of other peers. Each ends the command when it isn't so.
 void command_needs_cloud(const StandInCloud& cloud);  // it is on
+void command_needs_backup(const StandInCloud& cloud);  // ... and has one of "gw"
+CLOUD_TELL_CB command_lines(std::ostream& out);
 // The id of the device that the word names.
 std::string command_device(const CLOUD_HOME_S& home, const std::string& word);
 

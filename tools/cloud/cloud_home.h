@@ -119,6 +119,17 @@ struct CLOUD_CLOCK_S {
     int64_t over_s = 0;  // from when on it is not listed; 0: it repeats
 };
 
+struct CLOUD_UPLOAD_PLACE_S {
+    std::string token;  // which the PUT must bring
+    std::string key;
+};
+
+// A gateway's backup, or a device on its way to another gateway.
+struct CLOUD_ARCHIVE_S {
+    std::string file;
+    std::string key;
+};
+
 struct CLOUD_HOME_S {
     uint32_t serial = 0;  // of the last message sent
     std::string listen;   // where the cloud ran the last time
@@ -135,6 +146,9 @@ struct CLOUD_HOME_S {
     std::map<int, CLOUD_ROOM_S> rooms;           // by id
     int last_joined = 0;                         // this and the next: only while the cloud runs
     std::map<std::string, int> ability_reports;  // how many, by the panel's id
+    std::map<std::string, CLOUD_UPLOAD_PLACE_S> uploads;  // the same; by the file's name
+    std::map<std::string, std::string> replaces;  // the same; the dead gateway, by the new one
+    std::map<std::string, CLOUD_ARCHIVE_S> archives;  // by whose it is; it outlives them
     std::map<std::string, std::string> metas;
     std::map<std::string, CLOUD_RULE_S> rules;  // by id
     int64_t rules_modified = 0;                 // the newest time given to one

@@ -298,9 +298,17 @@ void on_download(CLOUD_STATE_S& st, const Request& req, Response& res) {
                              });
 }
 
+// A test may have named the place itself, by a fixed answer.
+bool brings_token(CLOUD_STATE_S& st, const std::string& name, const Request& req) {
+    const std::lock_guard lock(st.mtx);
+    const auto place = st.home.uploads.find(name);
+    return place == st.home.uploads.end() ||
+           cloud_equal(req.get_header_value(CLOUD_UPLOAD_HEADER), place->second.token);
+}
+
 void on_upload(CLOUD_STATE_S& st, const Request& req, Response& res) {
     const std::string name = req.matches[1];
-    if (!cloud_is_name(name) || !name.starts_with(CLOUD_UPLOAD_PREFIX)) {
+    if (!cloud_is_name(name) || !name.starts_with(CLOUD_UPLOAD_PREFIX) || !brings_token(st, name, req)) {
         res.status = HTTP_REFUSED;
         return;
     }

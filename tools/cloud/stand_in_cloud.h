@@ -76,6 +76,8 @@ struct CLOUD_RULE_OPTIONS_S {
     std::string gateway = "gw";
 };
 
+using CLOUD_TELL_CB = std::function<void(const std::string& line)>;
+
 constexpr int CLOUD_WAIT_MS = 10000;
 
 // Protocols of the gateway's messages.
@@ -222,6 +224,18 @@ public:
     std::string disarm(std::string* line = nullptr);
     std::string alarm(int delay_s, std::string* line = nullptr);
     std::string alarm_off(std::string* line = nullptr);
+
+    // Replacing. Each waits for its end, restarts included, and tells the gateways' reports.
+    // -1: it has failed; -2: no such device, or no backup.
+    int backup(std::string_view gateway = "gw", const CLOUD_TELL_CB& tell = {});
+    // `fresh` has just been bound. It gets the devices, groups and rules of `dead`.
+    int restore(std::string_view dead, std::string_view fresh, const CLOUD_TELL_CB& tell = {});
+    int recover(std::string_view gateway = "gw", const CLOUD_TELL_CB& tell = {});
+    // The new device gets the groups of the broken one, which is removed.
+    int replace(std::string_view broken, std::string_view fresh, const CLOUD_TELL_CB& tell = {});
+    // The same with the next device that joins at another gateway. Gives its id; empty: failed.
+    std::string replace_by_way_of(std::string_view broken, std::string_view gateway,
+                                  const CLOUD_TELL_CB& tell = {});
 
     // What gateways sent: the body of a request, the value of a DP, a whole message.
     JSON_PTR wait_request(std::string_view api, int timeout_ms = CLOUD_WAIT_MS,

@@ -20,6 +20,7 @@ constexpr int RECONNECT_MS = 90'000;
 constexpr size_t FIRST_MACHINE = 11;  // the last number of its address
 constexpr std::chrono::milliseconds LOOK_PAUSE{50};
 constexpr char GATEWAY_STARTED[] = "state change from";  // in its log
+constexpr char RUN_BEGUN[] = "gw is enabled";
 // The network is up a little earlier, but until then the gateway drops what devices say.
 constexpr char ZIGBEE_STARTED[] = "rori_zigbee_init_commplete_process finish";
 
@@ -35,6 +36,12 @@ void lay_over(cJSON* base, const cJSON* changes) {
         if (!cJSON_IsNull(change))
             cJSON_AddItemToObject(base, change->string, cJSON_Duplicate(change, true));
     }
+}
+
+std::string lock_salt_in(const std::string& config_file) {
+    const JSON_PTR config = json_parse_whole(cloud_read_file(config_file));
+    return json_string(cJSON_GetObjectItem(cJSON_GetObjectItem(config.get(), "rori"), "zigbee"),
+                       "lock_salt");
 }
 
 // True at once for a gateway that no phone has a key for.
@@ -55,6 +62,16 @@ std::function<void(std::string_view line)> home_log(const std::string& name) {
     return [path = home_log_path(name)](std::string_view line) {
         std::ofstream(path, std::ios::app) << std::string(line) + '\n';
     };
+}
+
+bool home_wait_for_zigbee(const Program& gateway) {
+    using namespace std::chrono;
+    const auto until = steady_clock::now() + milliseconds(HOME_WAIT_MS);
+    for (; steady_clock::now() < until; std::this_thread::sleep_for(LOOK_PAUSE)) {
+        const std::string log = gateway.log();
+        if (log.find(ZIGBEE_STARTED, log.rfind(RUN_BEGUN)) != log.npos) return true;
+    }
+    return false;
 }
 
 bool Home::open(const CLOUD_OPTIONS_S& options, HOME_FORM_E form) {
@@ -105,6 +122,20 @@ Machine* Home::add_gateway(const std::string& name, std::string_view home_name) 
     const bool is_ready =
         !machine->uuid.empty() && configure(R"({"rori":{"zigbee":null}})", config);
     return is_ready ? machine : nullptr;
+}
+
+bool Home::add_radio(Machine& machine) {
+    const auto place = std::ranges::find(machines, &machine, [](Machine& one) { return &one; });
+    const auto number = uint32_t(1 + std::distance(machines.begin(), place));
+    const std::string dir = std::string(RADIO_DIR) + '/' + machine.place.name;
+    const std::string config = machine.path(GATEWAY_CONFIG);
+    return !cloud.enrol(config, cloud_find_named(cloud.home(), machine.uuid)->home).empty() &&
+           configure(R"({"rori":{"zigbee":{"dev_name":")" + dir + R"(/port"}}})", config) &&
+           machine.radio.start(dir, {.seed = 1 + number,
+                                     .join_gap_ms = RADIO_ROOM_JOIN_GAP_MS,
+                                     .tell = home_log("radio-" + machine.place.name),
+                                     .lock_salt = lock_salt_in(config),
+                                     .first_number = 100 * number + 1}) == 0;
 }
 
 Machine* Home::add_panel() {
@@ -172,13 +203,27 @@ bool Home::cloud_on() {
                                [&](const auto& one) { return wait_for_cloud_session(one); });
 }
 
+// The rest of the configuration stays: the locks have its salts.
+bool Home::replace_gateway(const CLOUD_TELL_CB& tell) {
+    const std::string dead = cloud.device_id();
+    gateway.kill();
+    std::error_code error;  // a leftover shows in the gateway's start
+    for (const char* folder : {"/customer", "/rori"})
+        for (const auto& entry : fs::directory_iterator(folder, error)) fs::remove_all(entry, error);
+    fs::create_directories("/customer/nbx", error);
+
+    if (!configure(R"({"uuid":null,"authkey":null})") || cloud.enrol(GATEWAY_CONFIG).empty() ||
+        radio.fault(R"({"new_chip":true})") != 0 || !gateway.restart())
+        return false;
+    return cloud.bind("gw", HOME_WAIT_MS) == 0 && cloud.restore(dead, "gw", tell) == 0 &&
+           home_wait_for_zigbee(gateway);
+}
+
 bool Home::radio_on() {
-    const JSON_PTR config = json_parse_whole(cloud_read_file(GATEWAY_CONFIG));
-    const cJSON* zigbee = cJSON_GetObjectItem(cJSON_GetObjectItem(config.get(), "rori"), "zigbee");
     const RADIO_OPTIONS_S options = {.port = RADIO_PORT,
                                      .join_gap_ms = RADIO_ROOM_JOIN_GAP_MS,
                                      .tell = home_log("radio"),
-                                     .lock_salt = json_string(zigbee, "lock_salt")};
+                                     .lock_salt = lock_salt_in(GATEWAY_CONFIG)};
     return radio.start(RADIO_DIR, options) == 0;
 }
 

@@ -49,6 +49,9 @@ public:
     Machine* add(const MACHINE_S& place);
     // One with a gateway's configuration, and without a radio. Addresses count from 10.0.0.11.
     Machine* add_gateway(const std::string& name, std::string_view home_name = "");
+    // Gives that gateway a radio of its own, out of the others' range, for its next start.
+    // The ids of its devices begin with "a101" on the first machine, "a201" on the second.
+    bool add_radio(Machine& machine);
     // The wall panel "panel", for `kembr`; it will lead the cluster. Its interface is
     // `wlan0`, whose other end is `air`. Its logs are "kembr" and "kembr-errors".
     Machine* add_panel();
@@ -70,6 +73,10 @@ public:
     bool cloud_on();
     void cloud_off() { cloud.stop(); }
     void set_cloud_clock(int ahead_s) { cloud_options_.clock_s = ahead_s; }  // from `cloud_on` on
+
+    // The gateway dies for good. One with empty folders, another identity and a new radio
+    // chip takes its place by the cloud's backup. Needs a `gateway` that restarts.
+    bool replace_gateway(const CLOUD_TELL_CB& tell = {});
 
     // Starts the radio at the gateway's port, as `open` does; also after `radio.stop()`.
     bool radio_on();
@@ -93,6 +100,9 @@ private:
     CLOUD_OPTIONS_S cloud_options_;
     size_t lamp_addresses_ = 0;
 };
+
+// Until the present run of a gateway has started its Zigbee side.
+bool home_wait_for_zigbee(const Program& gateway);
 
 // For a peer's `tell`: appends each line to "/log/NAME.log".
 std::function<void(std::string_view line)> home_log(const std::string& name);

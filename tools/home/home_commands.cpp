@@ -21,6 +21,13 @@ void do_power_cut(Home& home, const WORDS&, std::ostream& out) {
     out << "the gateway is back\n";
 }
 
+void do_replace_gateway(Home& home, const WORDS&, std::ostream& out) {
+    if (home.form() == HOME_CLUSTER) command_mistake("these gateways have no radio");
+    command_needs_backup(home.cloud);
+    if (!home.replace_gateway(command_lines(out))) command_fail("it has failed; see the log");
+    out << home.cloud.device_id() << " has taken the gateway's place\n";
+}
+
 void do_cloud_off(Home& home, const WORDS&, std::ostream& out) {
     home.cloud_off();
     out << "the cloud is off\n";
@@ -85,12 +92,23 @@ TOPIC_S device_commands(Home& home) {
     return topic;
 }
 
+// The gateway is back in the cloud a moment before its devices obey.
+void wait_for_zigbee_after(Home& home, COMMAND_S& row) {
+    row.run = [&home, run = row.run](const WORDS& args, std::ostream& out) {
+        run(args, out);
+        if (!home_wait_for_zigbee(home.gateway)) command_fail("the gateway's radio stays away");
+    };
+}
+
 // A scene is a broadcast, which nobody repeats. A pipe is faster than any person, and
 // would send it while those of the start and the pairing still fill the radio.
 TOPICS app_commands(Home& home) {
     TOPICS topics = cloud_commands(home.cloud);
     if (home.form() == HOME_CLUSTER) return topics;
     for (TOPIC_S& topic : topics) {
+        for (COMMAND_S& row : topic.commands)
+            if (row.name == "replace" || row.name == "gateway recover")
+                wait_for_zigbee_after(home, row);
         const auto row = std::ranges::find(topic.commands, "scene run", &COMMAND_S::name);
         if (row == topic.commands.end()) continue;
         row->run = [&home, run = row->run](const WORDS& args, std::ostream& out) {
@@ -149,6 +167,8 @@ TOPIC_S own_commands(Home& home) {
         {
             {"powercut", "", "kill the gateway and wait until it is back", "powercut",
              command_on(home, do_power_cut)},
+            {"gateway replace", "", "let it die, and a new one take its place by the backup",
+             "gateway replace", command_on(home, do_replace_gateway)},
             {"power", "DEVICE off|on", "of the panel, or of one among several gateways",
              "power panel off", command_on(home, do_power)},
             {"cable", "DEVICE off|on", "cut it off from the others and the cloud",

@@ -7,6 +7,7 @@
 
 #include "tools/home/private_root.h"
 #include "tools/home/program.h"
+#include "tools/radio/stand_in_radio.h"
 
 class Machine final {
 public:
@@ -25,6 +26,7 @@ public:
     bool has_cable() const { return has_cable_; }
 
     const MACHINE_S place;
+    StandInRadio radio;  // off, unless the home has started it
     Program program;
     std::string uuid;  // of a gateway
 

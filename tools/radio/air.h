@@ -29,6 +29,7 @@ struct RADIO_AIR_S {
     std::mt19937 random;
     int join_gap_ms = 0;
     std::string lock_salt;
+    size_t first_number = 1;
     std::function<void(uint8_t id, RADIO_BYTES parameters)> callback;  // to the host
     std::function<void(std::string line)> tell;
     std::function<void(const std::function<void()>&)> unlocked;  // runs a test's code

@@ -110,12 +110,12 @@ bool fits_type(const RADIO_NODE_S& node, const RADIO_VALUE_S& value,
 
 }  // namespace
 
-RADIO_NODE_S& device_add(RADIO_AIR_S& air, const RADIO_DEVICE_S& row) {
+RADIO_NODE_S& device_add(RADIO_AIR_S& air, const RADIO_DEVICE_S& row, size_t number) {
     const auto of_kind = std::ranges::count(air.nodes, row.kind, &RADIO_NODE_S::kind);
     RADIO_NODE_S& node = air.nodes.emplace_back();
     node.air = &air;
     node.row = row;
-    node.number = air.nodes.size();
+    node.number = number != 0 ? number : air.first_number + air.nodes.size() - 1;
     node.kind = row.kind;
     node.name = row.kind + std::to_string(of_kind + 1);
     node.id = make_id(node);

@@ -112,7 +112,8 @@ struct RADIO_NODE_S : RADIO_DEVICE_STATE_S {
     std::deque<RADIO_FRAME_S> inbox;
 };
 
-RADIO_NODE_S& device_add(RADIO_AIR_S& air, const RADIO_DEVICE_S& row);  // new from the factory
+// New from the factory. Its id is made of its number; 0: the next one.
+RADIO_NODE_S& device_add(RADIO_AIR_S& air, const RADIO_DEVICE_S& row, size_t number = 0);
 RADIO_DEVICE_STATE_S device_state(const RADIO_NODE_S& node);
 bool device_has_habits(const RADIO_NODE_S& node);  // of the maker "_TZ"
 uint8_t device_capabilities(const RADIO_NODE_S& node);

@@ -171,15 +171,16 @@ void write_device(Object device, RADIO_NODE_S& node) {
         else if (slot.value.bytes != slot.initial)
             changes.push_back({slot.value});
     }
-    device("name", node.name)("row", node.row)("changes", changes);
+    device("name", node.name)("number", node.number)("row", node.row)("changes", changes);
     members(device, node);
 }
 
 void read_device(Object device, RADIO_AIR_S& air) {
     RADIO_DEVICE_S row;
     std::vector<CHANGE_S> changes;
-    device("row", row)("changes", changes);
-    RADIO_NODE_S& node = device_add(air, row);
+    size_t number = 0;
+    device("number", number)("row", row)("changes", changes);
+    RADIO_NODE_S& node = device_add(air, row, number);
     members(device, node);
     for (const CHANGE_S& change : changes) {
         RADIO_SLOT_S& slot = node.slots[change.value.at];
@@ -215,4 +216,15 @@ int radio_file_load(const std::string& text, RADIO_CHIP_S& chip) {
     cJSON_ArrayForEach(device, cJSON_GetObjectItem(root.get(), "devices"))
         read_device({device, true}, chip.air);
     return 0;
+}
+
+std::string radio_file_device_text(RADIO_NODE_S& node) {
+    const JSON_PTR device(cJSON_CreateObject());
+    write_device({device.get(), false}, node);
+    return json_text(device);
+}
+
+void radio_file_device_load(const std::string& text, RADIO_AIR_S& air) {
+    const JSON_PTR device(cJSON_Parse(text.c_str()));
+    read_device({device.get(), true}, air);
 }

@@ -5,3 +5,7 @@
 
 std::string radio_file_text(RADIO_CHIP_S& chip);
 int radio_file_load(const std::string& text, RADIO_CHIP_S& chip);  // one without devices
+
+// One device of it, on its way to another radio.
+std::string radio_file_device_text(RADIO_NODE_S& node);
+void radio_file_device_load(const std::string& text, RADIO_AIR_S& air);

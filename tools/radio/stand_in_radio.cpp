@@ -100,6 +100,7 @@ std::unique_ptr<RADIO_RUN_S> make_run(RADIO_WORLD_S& st, const RADIO_OPTIONS_S& 
     air.random.seed(options.seed);
     air.join_gap_ms = options.join_gap_ms;
     air.lock_salt = options.lock_salt;
+    air.first_number = options.first_number;
     air.tell = [&lines = run->lines](std::string line) { lines.push_back(std::move(line)); };
     air.unlocked = [&st](const std::function<void()>& job) {
         st.mtx.unlock();
@@ -268,6 +269,21 @@ int StandInRadio::leave(std::string_view device) {
 int StandInRadio::rejoin(std::string_view device, bool new_node_id) {
     return change_device(*st_, device, [&](RADIO_NODE_S& node) {
         node.joined ? air_rejoin(node, new_node_id) : device_look_for_network(node);
+    });
+}
+
+int StandInRadio::carry(std::string_view device, StandInRadio& to) {
+    std::string text;
+    const int ret = change_device(*st_, device, [&](RADIO_NODE_S& node) {
+        node.counter_seen = 0;
+        text = radio_file_device_text(node);
+        device_power(node, false);
+        node.joined = node.looking = false;
+    });
+    if (ret != 0) return ret;
+    return change(*to.st_, [&](RADIO_RUN_S& run) {
+        radio_file_device_load(text, run.chip.air);
+        return 0;
     });
 }
 

@@ -36,6 +36,7 @@ struct RADIO_OPTIONS_S {
     int join_gap_ms = 0;  // between two joins; a real room takes some 200
     std::function<void(std::string_view line)> tell{};  // each join, leave, reset and flashing
     std::string lock_salt{};  // of its locks: "lock_salt" of the gateway's configuration
+    size_t first_number = 1;  // of its devices' ids, so that those of two radios differ
 };
 
 constexpr int RADIO_WAIT_MS = 20000;
@@ -69,6 +70,10 @@ public:
     int leave(std::string_view device);
     // Also when the network is closed. A device that has left looks for an open one.
     int rejoin(std::string_view device, bool new_node_id = false);
+
+    // Somebody carries it into the range of another radio, with its keys, bindings and groups.
+    // It forgets the last frame counter that it saw: two radios have sent under one address.
+    int carry(std::string_view device, StandInRadio& to);
 
     // The oldest frame of this cluster, ZCL or ZDO, that the device has received
     // and no wait has returned yet. The device has acted on it by then.
