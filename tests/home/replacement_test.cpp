@@ -107,13 +107,13 @@ TEST_P(ReplacingInEitherMode, TheSameDevicesObeyANewGatewayAndANewLampTakesAnOld
 INSTANTIATE_TEST_SUITE_P(Host, ReplacingInEitherMode,
                          testing::Values(R"({"rori":{"zigbee":{"thread_mode":1}}})",
                                          R"({"rori":{"zigbee":{"thread_mode":0}}})"),
-                         [](const auto& info) { return info.index ? "Process" : "Thread"; });
+                         [](const auto& mode) { return mode.index ? "Process" : "Thread"; });
 
 TEST_F(Replacing, SurvivesAPowerCutInEveryStageAndRecoversByItself) {
     ASSERT_NO_FATAL_FAILURE(begin());
     ASSERT_NO_FATAL_FAILURE(furnish());
-    ASSERT_NO_FATAL_FAILURE(type_all({"rule add follow when a001 1 == true then a002 1 true", "set a001 1 false",
-                                      "set a002 1 false"}));
+    ASSERT_NO_FATAL_FAILURE(type_all({"rule add follow when a001 1 == true then a002 1 true",
+                                      "set a001 1 false", "set a002 1 false"}));
     const RADIO_STATE_S before = radio_.state();
 
     // Where one comes too late for its stage, it hits the next.
@@ -127,7 +127,8 @@ TEST_F(Replacing, SurvivesAPowerCutInEveryStageAndRecoversByItself) {
                 const std::string log = gateway_.log();
                 return log.find(stage, log.find("start restore.")) != log.npos;
             };
-            while (!is_over && !has_come()) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+            while (!is_over && !has_come())
+                std::this_thread::sleep_for(std::chrono::milliseconds(2));
             if (!is_over) gateway_.signal(SIGKILL);
         }
     });

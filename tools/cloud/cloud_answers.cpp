@@ -19,6 +19,7 @@ std::span<const CLOUD_FAMILY_S* const> cloud_families() {
         &CLOUD_LOCKS,            //
         &CLOUD_REMOTES,          //
         &CLOUD_REPLACEMENT,  //
+        &CLOUD_REPLACEMENT,      //
         &CLOUD_RULES,            //
         &CLOUD_SCENES,           //
         &CLOUD_SCHEDULES,        //

@@ -20,7 +20,7 @@ TOPIC_S cloud_rule_commands(StandInCloud& cloud);
 TOPIC_S cloud_screen_commands(StandInCloud& cloud);
 
 // For the rows, also those of other peers. Each ends the command when it isn't so.
-void command_needs_cloud(const StandInCloud& cloud);  // it is on
+void command_needs_cloud(const StandInCloud& cloud);   // it is on
 void command_needs_backup(const StandInCloud& cloud);  // ... and has one of "gw"
 CLOUD_TELL_CB command_lines(std::ostream& out);
 // The id of the device that the word names.

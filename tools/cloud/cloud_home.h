@@ -147,7 +147,7 @@ struct CLOUD_HOME_S {
     int last_joined = 0;                         // this and the next: only while the cloud runs
     std::map<std::string, int> ability_reports;  // how many, by the panel's id
     std::map<std::string, CLOUD_UPLOAD_PLACE_S> uploads;  // the same; by the file's name
-    std::map<std::string, std::string> replaces;  // the same; the dead gateway, by the new one
+    std::map<std::string, std::string> replaces;      // the same; the dead gateway, by the new one
     std::map<std::string, CLOUD_ARCHIVE_S> archives;  // by whose it is; it outlives them
     std::map<std::string, std::string> metas;
     std::map<std::string, CLOUD_RULE_S> rules;  // by id

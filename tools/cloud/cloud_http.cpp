@@ -308,7 +308,8 @@ bool brings_token(CLOUD_STATE_S& st, const std::string& name, const Request& req
 
 void on_upload(CLOUD_STATE_S& st, const Request& req, Response& res) {
     const std::string name = req.matches[1];
-    if (!cloud_is_name(name) || !name.starts_with(CLOUD_UPLOAD_PREFIX) || !brings_token(st, name, req)) {
+    if (!cloud_is_name(name) || !name.starts_with(CLOUD_UPLOAD_PREFIX) ||
+        !brings_token(st, name, req)) {
         res.status = HTTP_REFUSED;
         return;
     }

@@ -105,7 +105,8 @@ JOB_S job_for(const char* type, int id, const CLOUD_HOME_S& home, const std::str
     return {type, R"("jobId":)" + std::to_string(id) + member("faultSubDevMac", broken) +
                       member("faultSubDevDevId", cloud_screen_id(home, broken)) +
                       member("existFaultSubDevGwId", device.gw) + member("gwId", gw_b) +
-                      R"(,"message":{"action":0)" + member("groupIds", uni_join(groups, ',')) + '}'};
+                      R"(,"message":{"action":0)" + member("groupIds", uni_join(groups, ',')) +
+                      '}'};
 }
 
 void name_new_device(JOB_S& job, const CLOUD_HOME_S& home, const std::string& id) {
@@ -152,7 +153,8 @@ int StandInCloud::backup(std::string_view gateway, const CLOUD_TELL_CB& tell) {
     return saved ? 0 : -1;
 }
 
-int StandInCloud::restore(std::string_view dead, std::string_view fresh, const CLOUD_TELL_CB& tell) {
+int StandInCloud::restore(std::string_view dead, std::string_view fresh,
+                          const CLOUD_TELL_CB& tell) {
     const std::string former = device_id(dead);
     const TALK_S talk = {*this, *st_, device_id(fresh), tell};
     if (!home().archives.contains(former) || talk.gw.empty()) return -2;

@@ -128,10 +128,12 @@ bool Home::add_radio(Machine& machine) {
     const auto place = std::ranges::find(machines, &machine, [](Machine& one) { return &one; });
     const auto number = uint32_t(1 + std::distance(machines.begin(), place));
     const std::string dir = std::string(RADIO_DIR) + '/' + machine.place.name;
+    const std::string port = "/dev/ttyS" + std::to_string(1 + number);
     const std::string config = machine.path(GATEWAY_CONFIG);
     return !cloud.enrol(config, cloud_find_named(cloud.home(), machine.uuid)->home).empty() &&
-           configure(R"({"rori":{"zigbee":{"dev_name":")" + dir + R"(/port"}}})", config) &&
-           machine.radio.start(dir, {.seed = 1 + number,
+           configure(R"({"rori":{"zigbee":{"dev_name":")" + port + R"("}}})", config) &&
+           machine.radio.start(dir, {.port = port,
+                                     .seed = 1 + number,
                                      .join_gap_ms = RADIO_ROOM_JOIN_GAP_MS,
                                      .tell = home_log("radio-" + machine.place.name),
                                      .lock_salt = lock_salt_in(config),
@@ -209,7 +211,8 @@ bool Home::replace_gateway(const CLOUD_TELL_CB& tell) {
     gateway.kill();
     std::error_code error;  // a leftover shows in the gateway's start
     for (const char* folder : {"/customer", "/rori"})
-        for (const auto& entry : fs::directory_iterator(folder, error)) fs::remove_all(entry, error);
+        for (const auto& entry : fs::directory_iterator(folder, error))
+            fs::remove_all(entry, error);
     fs::create_directories("/customer/nbx", error);
 
     if (!configure(R"({"uuid":null,"authkey":null})") || cloud.enrol(GATEWAY_CONFIG).empty() ||

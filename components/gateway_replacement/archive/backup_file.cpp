@@ -28,7 +28,8 @@ std::optional<std::string> __fr_aes_decrypt(std::span<const uint8_t> cipher, std
 
     const int size = aes_get_actual_length(plain);
     const uint8_t padding = plain.back();
-    if (size < 0 || padding == 0 || std::count(plain.begin() + size, plain.end(), padding) != padding)
+    if (size < 0 || padding == 0 ||
+        std::count(plain.begin() + size, plain.end(), padding) != padding)
         return std::nullopt;
     PR_DEBUG("actual size dec:%d", size);
     return std::string(text_of(plain).substr(0, size));
@@ -66,7 +67,8 @@ int backup_file_seal(std::string_view packed, std::string_view key,
                      std::optional<FLT_RPL_META_DATA_S> meta, std::string& file) {
     if (key.size() < BACKUP_KEY_MIN) return OPRT_INVALID_PARM;
     std::vector<uint8_t> cipher;
-    if (const int ret = aes128_cbc_encode(bytes_of(packed), first_block(key), first_block(IV), cipher))
+    if (const int ret =
+            aes128_cbc_encode(bytes_of(packed), first_block(key), first_block(IV), cipher))
         return ret;
 
     ByteWriter out;

@@ -30,7 +30,7 @@ struct CONTENT_S {
     std::string_view name;  // in the archive
     CONTENT_HOME_E home;
     CONTENT_RULE_E rule = CONTENT_RULE_E::put;
-    bool required = false;  // in a backup
+    bool required = false;         // in a backup
     std::string_view source = {};  // the table or the key
 };
 using CONTENTS = std::span<const CONTENT_S>;

@@ -73,7 +73,8 @@ int __http_transfer_gw_inited(int status, std::string_view ncp_mac, int error) {
     message += error == 0 ? R"("success":true})"
                           : R"("success":false,"errorCode":)" + std::to_string(error) + '}';
     return post("rori.device.transfer.gw.inited", R"({"transferStatus":)" + std::to_string(status) +
-                                                      R"(,"message":)" + json_quoted(message) + '}');
+                                                      R"(,"message":)" + json_quoted(message) +
+                                                      '}');
 }
 
 // `more`: further members, each with its comma.

@@ -155,7 +155,8 @@ std::optional<ARCHIVE> ty_tar_read(std::string_view tar) {
 
         const std::string_view bytes = in.text(*size);
         in.skip(padding_of(*size));
-        if (const std::string_view name = name_in(header); !name.empty() && seen.insert(name).second)
+        if (const std::string_view name = name_in(header);
+            !name.empty() && seen.insert(name).second)
             archive.push_back({std::string(name), std::string(bytes)});
     }
     PR_ERR("the archive is cut or damaged");

@@ -206,7 +206,9 @@ void dev_replace_clone_stage2() {
     if (ret != 0) PR_ERR("clone stage 2 error.");
     const int told = report_of_stored_job(SAVE_GW_CONFIG, ret == 0 ? DEV_RPL_OK : DEV_RPL_FAILED);
     if (ret != 0 || told != 0) return;
-    const auto to_waiting = [](int now) { return now == DEV_RPL_STAT_B_PRE ? DEV_RPL_STAT_WAIT_B : now; };
+    const auto to_waiting = [](int now) {
+        return now == DEV_RPL_STAT_B_PRE ? DEV_RPL_STAT_WAIT_B : now;
+    };
     if (dev_rpl_stat().change(to_waiting) == 0) restart();
 }
 
@@ -277,8 +279,9 @@ int listen() {
 }
 
 void resume() {
-    constexpr const char* TEXTS[] = {"gw is normal.", "gw is A.", "gw is temp status.",
-                                     "gw is B_PRE.",  "gw is wait transfer B.", "gw is B."};
+    constexpr const char* TEXTS[] = {"gw is normal.",          "gw is A.",
+                                     "gw is temp status.",     "gw is B_PRE.",
+                                     "gw is wait transfer B.", "gw is B."};
     const int now = stat();
     PR_DEBUG("dev replace stat:%d.", now);
     PR_DEBUG("%s", TEXTS[size_t(now) < std::size(TEXTS) ? now : 0]);
@@ -300,7 +303,8 @@ int dev_replace_init(const GW_DEV_RPL_CBS_S& gw_dev_rpl_cbs) {
         return 0;
     }
     inf().cbs = gw_dev_rpl_cbs;
-    int ret = sys_add_timer([] { inf().lane.post(dev_replace_timeout_handle); }, inf().timeout_timer);
+    int ret =
+        sys_add_timer([] { inf().lane.post(dev_replace_timeout_handle); }, inf().timeout_timer);
     if (ret == 0) ret = listen();
     if (ret != 0) {
         PR_ERR("ret:%d", ret);

@@ -41,7 +41,8 @@ struct GW_DEV_RPL_CBS_S {
                       bool is_zigbee)>
         gw_dev_rpl_local_info_handle_cb;
     // The end of a job in that state. It may ask for a restart.
-    std::function<int(bool success, DEV_RPL_STAT_E state, bool& restart)> gw_dev_rpl_final_handle_cb;
+    std::function<int(bool success, DEV_RPL_STAT_E state, bool& restart)>
+        gw_dev_rpl_final_handle_cb;
     // B gets A's backup.
     std::function<int(const ARCHIVE& archive)> gw_dev_rpl_pull_start_cb;
     // B packs the new device; then it hears that the cloud has it.

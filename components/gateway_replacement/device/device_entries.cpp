@@ -88,7 +88,8 @@ void log_device(const ZG_RPL_DEV_INFO_S& dev) {
 // A device table or a zone table.
 template <class ENTRY>
 std::vector<ENTRY> entries_of(std::vector<ENTRY> table, std::string_view dev_id) {
-    std::erase_if(table, [&](const ENTRY& e) { return !uni_same_text(zb_eui64_text(e.eui64), dev_id); });
+    std::erase_if(table,
+                  [&](const ENTRY& e) { return !uni_same_text(zb_eui64_text(e.eui64), dev_id); });
     return table;
 }
 

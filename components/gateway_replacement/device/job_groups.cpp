@@ -33,12 +33,14 @@ int join_plain(std::string_view dev_id, std::string_view gid) {
 
 int zigbee_group_action(int action, std::string_view dev_id, std::string_view gid) {
     const bool by_index = rori_z3_group_id_parse(gid) > Z3_PLAIN_GROUP_MAX;
-    if (action == ACTION_ADD) return (by_index ? gw_adapter_grp_add_by_index : join_plain)(dev_id, gid);
+    if (action == ACTION_ADD)
+        return (by_index ? gw_adapter_grp_add_by_index : join_plain)(dev_id, gid);
     return (by_index ? gw_adapter_grp_del_by_index : gw_adapter_grp_del)(dev_id, gid);
 }
 
 int __dev_group_action(int action, std::string_view dev_id, std::string_view gid, bool is_zigbee) {
-    const int ret = (is_zigbee ? zigbee_group_action : rori_gw_mesh_grp_action)(action, dev_id, gid);
+    const int ret =
+        (is_zigbee ? zigbee_group_action : rori_gw_mesh_grp_action)(action, dev_id, gid);
     if (ret != 0) PR_ERR("action<%d> err:%d", action, ret);
     return ret;
 }

@@ -93,7 +93,8 @@ DEV_RPL_RESULT_E dev_replace_subdev_info_report(const DEV_RPL_JOB_S& job, const 
         return failed("gw_dev_rpl_subdev_info_report_pre_cb call fail.").result;
 
     FLT_RPL_OSS_CFG_S target = {"dev_fr.tar.gz", job.msg.newSubDevId};
-    if (http_oss_upload_filepath_get(target) != 0 || http_put_backup_file_to_oss(target, packed) != 0 ||
+    if (http_oss_upload_filepath_get(target) != 0 ||
+        http_put_backup_file_to_oss(target, packed) != 0 ||
         http_sub_dev_oss_filepath_save(target) != 0)
         return failed("gw/dev info config push fail.", DEV_RPL_CLOUD_FAILED).result;
     (void)job.cbs.gw_dev_rpl_subdev_info_report_done_cb();
@@ -212,7 +213,9 @@ DEV_RPL_OUTCOME_S job_diff_success(const DEV_RPL_JOB_S& job) {
 }
 
 DEV_RPL_OUTCOME_S job_failure(const DEV_RPL_JOB_S& job) {
-    return dev_replace_final_handle(job.cbs, false);
+    const DEV_RPL_OUTCOME_S outcome = dev_replace_final_handle(job.cbs, false);
+    if (outcome.result != DEV_RPL_OK) PR_ERR("devices replace fail handle fail.");
+    return outcome;
 }
 
 DEV_RPL_OUTCOME_S dev_replace_final_handle(const GW_DEV_RPL_CBS_S& cbs, bool success) {

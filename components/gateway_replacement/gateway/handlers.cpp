@@ -94,8 +94,6 @@ void rori_gw_fault_replace_info_reset() {
 }
 
 int rori_gw_fault_replace_handler_reg(const GW_FLT_RPL_CBS_S& handler) {
-    if (const int ret = rori_gw_flt_rpl_init(dispatchers()); ret != 0) return ret;
-
     std::unique_lock lock(registry().mtx);
     const size_t count = registry().handlers.size() + 1;
     if (count <= HANDLERS_MAX) registry().handlers.push_back(handler);
@@ -103,6 +101,12 @@ int rori_gw_fault_replace_handler_reg(const GW_FLT_RPL_CBS_S& handler) {
     if (count > HANDLERS_MAX) {
         PR_ERR("out of max handler, max: %d", int(HANDLERS_MAX));
         return OPRT_COM_ERROR;
+    }
+    // Only now: a restore that the start goes on with must find the handler.
+    if (const int ret = rori_gw_flt_rpl_init(dispatchers()); ret != 0) {
+        lock.lock();
+        registry().handlers.pop_back();
+        return ret;
     }
     PR_INFO("gateway replacement handler num: %d, %p", int(count), &handler);
     return 0;

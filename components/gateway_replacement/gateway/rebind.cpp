@@ -213,8 +213,9 @@ SUBDEV_DELAY subdev_flt_rpl_sync_pass() {
 
 int subdev_fault_replace_init() {
     if (inited.exchange(true)) return 0;
-    return subdev_core_reg_extend_data_func(
-        SUBDEV_EXT_REPLACE, [](const DEV_IF_S&) { return std::make_shared<SUBDEV_FLT_RPL_REC_S>(); });
+    return subdev_core_reg_extend_data_func(SUBDEV_EXT_REPLACE, [](const DEV_IF_S&) {
+        return std::make_shared<SUBDEV_FLT_RPL_REC_S>();
+    });
 }
 
 int subdev_fault_replace_sync_start() {

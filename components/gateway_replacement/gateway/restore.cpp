@@ -231,12 +231,14 @@ struct FLT_RPL_RESULT_INF_S {
 void flt_rpl_result_report(const FLT_RPL_RESULT_INF_S& result, int attempt) {
     // The next restore has begun, or a reset has come.
     if (phase != idle || flt_rpl_stat().get() < E_FLT_RPL_STAT_DONE) return;
-    PR_NOTICE("flt_rpl_result_report ncp_mac:%s, errcode:%d.", result.ncp_mac.c_str(), result.error);
+    PR_NOTICE("flt_rpl_result_report ncp_mac:%s, errcode:%d.", result.ncp_mac.c_str(),
+              result.error);
     const int ret = http_service_config_restore_done_notify(result.ncp_mac, result.error);
     if (ret != 0) PR_ERR("Error http_service_config_restore_done_notify:%d", ret);
     if (ret != 0 && attempt < REPORT_TRIES) {
         PR_DEBUG("timer_result_report sys_start_timer times:%d.", attempt);
-        return lane().post_when_online([=] { flt_rpl_result_report(result, attempt + 1); }, RETRY_S);
+        return lane().post_when_online([=] { flt_rpl_result_report(result, attempt + 1); },
+                                       RETRY_S);
     }
     if (ret != 0) PR_ERR("http_service_config_restore_done_notify max time.");
 
@@ -343,7 +345,8 @@ int __gateway_self_recovery_cb(const cJSON* request) {
     }
     const int id = json_int(request, "id");
     if (phase != idle || claim_gateway() != ERR_NONE) {
-        lane().post([id] { (void)http_recover_status_report(id, "Current status is not allowed"); });
+        lane().post(
+            [id] { (void)http_recover_status_report(id, "Current status is not allowed"); });
         return 0;
     }
     PR_NOTICE("Gateway sele recovery start");

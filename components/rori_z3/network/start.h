@@ -30,7 +30,7 @@ enum TY_Z3_STATUS_E : uint32_t {
 
 struct TY_Z3_GLOBALS_S {
     TY_Z3_STATUS_E eTyZ3status = TY_Z3_MSG_INIT;
-    TAL_ZG_NWK_INFO_S net;  // as the host told it last; empty before
+    TAL_ZG_NWK_INFO_S net;     // as the host told it last; empty before
     uint32_t net_answers = 0;  // how often it has
 };
 TY_Z3_GLOBALS_S rori_z3_get_globals();

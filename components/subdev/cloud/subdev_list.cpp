@@ -68,7 +68,8 @@ void check(const SUBDEV_NODE_PTR& node, const SUBDEV_LISTED& listed) {
         (void)subdev_core_sto_if_update(node, [](DEV_IF_S& dev) { dev.list_chk_skip = false; });
         return;
     }
-    if (std::ranges::any_of(listed, [&](const auto& dev) { return uni_same_text(dev.id, node->id); }))
+    if (std::ranges::any_of(listed,
+                            [&](const auto& dev) { return uni_same_text(dev.id, node->id); }))
         return;
     PR_NOTICE("dev %s is not in cloud", node->id.c_str());
     if (node->topo.topo_flag == 1) {

@@ -65,10 +65,12 @@ TEST(Archive, RefusesWhatIsCutDamagedOrTooBig) {
     BACKUP_S opened;
     const std::string file = sealed(SMALL);
     for (size_t size = 0; size < file.size(); ++size)
-        EXPECT_NE(backup_file_open(file.substr(0, size), KEY, opened), BACKUP_OPEN_E::opened) << size;
+        EXPECT_NE(backup_file_open(file.substr(0, size), KEY, opened), BACKUP_OPEN_E::opened)
+            << size;
 
     std::string tar = ty_tar_finalize(SMALL);
-    for (size_t size = 0; size < 1536; ++size) EXPECT_FALSE(ty_tar_read(tar.substr(0, size))) << size;
+    for (size_t size = 0; size < 1536; ++size)
+        EXPECT_FALSE(ty_tar_read(tar.substr(0, size))) << size;
     EXPECT_FALSE(ty_tar_read(ty_tar_finalize({{"big", std::string(4000, 'x')}}).substr(0, 2048)));
     tar[0] ^= 1;
     EXPECT_FALSE(ty_tar_read(tar));
@@ -91,8 +93,8 @@ TEST(Archive, RefusesWhatIsCutDamagedOrTooBig) {
 
 TEST_F(Replacement, ADumpGoesBackIntoItsTableWholeOrNotAtAll) {
     start();
-    const std::string dump(text_of(uni_ascs_to_hex("00010000190000000d000000" + hex("zig_smb_param") +
-                                                   "0400000064000000")));
+    const std::string dump(text_of(
+        uni_ascs_to_hex("00010000190000000d000000" + hex("zig_smb_param") + "0400000064000000")));
     std::string again;
     for (size_t size = 5; size < dump.size(); ++size)
         EXPECT_EQ(change_normal_to_rcd(dump + dump.substr(4, size - 4), "table"), -2) << size;
@@ -104,8 +106,8 @@ TEST_F(Replacement, ADumpGoesBackIntoItsTableWholeOrNotAtAll) {
 
 TEST_F(Replacement, ADevicesEntriesHaveTheirText) {
     start();
-    ZG_RPL_DEV_INFO_S lamp = {LAMP, {table_entry(LAMP)}, {}, LAMP_UDDD, 0, "1.0.5", false,
-                              "homelight0000001"};
+    ZG_RPL_DEV_INFO_S lamp = {LAMP,  {table_entry(LAMP)}, {}, LAMP_UDDD, 0, "1.0.5",
+                              false, "homelight0000001"};
     std::string entry = "1a2b 1 100 1 0 0 0 0 0 1 a0 0 6 19 ";
     for (int i = 0; i < 17; ++i) entry += "ffff ";
     entry += "2 ";

@@ -67,7 +67,9 @@ TEST_F(Backup, FollowsTheLastChangeAndThenComesWeekly) {
     EXPECT_TRUE(next_is_after(5 * MINUTE));
 
     for (const char* delay : {"-1", "604801"})
-        EXPECT_EQ(cloud_sends("fault_replace_backup", R"("data":{"delay":)" + std::string(delay) + '}'), -2);
+        EXPECT_EQ(
+            cloud_sends("fault_replace_backup", R"("data":{"delay":)" + std::string(delay) + '}'),
+            -2);
     EXPECT_EQ(cloud_sends("fault_replace_backup", R"("data":{"delay":"soon"})"), 0);
     EXPECT_TRUE(next_is_after(30'000));
 }
@@ -77,10 +79,11 @@ TEST_F(Backup, IsRepeatedAfterAFailureAndNeverSavedThen) {
     world()->put_status = 403;
     for (const int minutes : {5, 5, 5, 5, 15, 15}) EXPECT_TRUE(next_is_after(minutes * MINUTE));
     world()->put_status = 200;
-    for (const char* members : {R"("headers":{},"localKey":"too short")",
-                                R"("headers":[],"localKey":"0123456789abcdef")",
-                                R"("headers":{"A":"b\r\nC: d"},"localKey":"0123456789abcdef")"}) {
-        world()->answers[PLACE] = R"({"url":"https://s","allocateId":"1",)" + std::string(members) + '}';
+    for (const char* members :
+         {R"("headers":{},"localKey":"too short")", R"("headers":[],"localKey":"0123456789abcdef")",
+          R"("headers":{"A":"b\r\nC: d"},"localKey":"0123456789abcdef")"}) {
+        world()->answers[PLACE] =
+            R"({"url":"https://s","allocateId":"1",)" + std::string(members) + '}';
         EXPECT_EQ(puts_within(15 * MINUTE), 0U) << members;
     }
     EXPECT_TRUE(requests_to(SAVE).empty());

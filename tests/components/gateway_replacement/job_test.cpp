@@ -45,9 +45,10 @@ protected:
         life([] {
             clock_pass(1000);
             ASSERT_TRUE(eventually([] { return world()->restarts == 1; }));
-            EXPECT_THAT(requests_to(STEP_DONE),
-                        ElementsAre(R"({"jobId":"7","event":"d_zigbee_diff_gateway_save_gw_config",)"
-                                    R"("eventResult":"0"})"));
+            EXPECT_THAT(
+                requests_to(STEP_DONE),
+                ElementsAre(R"({"jobId":"7","event":"d_zigbee_diff_gateway_save_gw_config",)"
+                            R"("eventResult":"0"})"));
             EXPECT_EQ(world()->network.pan_id, OTHER_PAN);
         });
     }
@@ -65,11 +66,13 @@ protected:
 
     std::string prepared_lamp(const std::string& id = NEW_LAMP) {
         ARCHIVE archive;
-        EXPECT_EQ(__create_file_new_dev_info(
-                      {id, {table_entry(id), table_entry(id, 2)}, {}, LAMP_UDDD, 0, "1.0", false, "p"},
-                      archive),
-                  0);
-        const std::string zones = zone_table_text(std::vector{zone_entry(LOCK, 1), zone_entry(id, 2)});
+        EXPECT_EQ(
+            __create_file_new_dev_info(
+                {id, {table_entry(id), table_entry(id, 2)}, {}, LAMP_UDDD, 0, "1.0", false, "p"},
+                archive),
+            0);
+        const std::string zones =
+            zone_table_text(std::vector{zone_entry(LOCK, 1), zone_entry(id, 2)});
         return sealed(with(archive, "iaszone.txt", zones), std::nullopt);
     }
 };
@@ -128,7 +131,8 @@ TEST_F(Job, StepsAgainstStatesAndIds) {
     EXPECT_EQ(cloud_sends("mesh_same_gateway", R"("jobId":"7")"), -8);
     notice_of_mesh_job(9);
     settle(9);
-    EXPECT_THAT(requests_to(STEP_DONE), ElementsAre(R"({"jobId":"0","event":"","eventResult":"3"})"));
+    EXPECT_THAT(requests_to(STEP_DONE),
+                ElementsAre(R"({"jobId":"0","event":"","eventResult":"3"})"));
     EXPECT_EQ(state(), DEV_RPL_STAT_MESH_A);
 }
 
@@ -148,7 +152,8 @@ TEST_F(Job, MovesGroupsAndTakesBackWhatItHasAdded) {
     life([] {
         ASSERT_EQ(group_add_store("3", false, NEW_LAMP), 0);
         world()->failing_group = "4";
-        job_step(SAME + "save_local_data", 7, R"("message":{"action":0,"groupIds":"10001,3,4,5"},)");
+        job_step(SAME + "save_local_data", 7,
+                 R"("message":{"action":0,"groupIds":"10001,3,4,5"},)");
         EXPECT_EQ(last_result(), "1");
         EXPECT_THAT(world()->group_calls,
                     ElementsAre("add by index a003 10001", "add a003 3", "add a003 4"));
@@ -214,8 +219,9 @@ TEST_F(Job, BPreparesADeviceAndGoesBack) {
         add_device(NEW_LAMP);
         job_step(DIFF + "report_sub_device_config");
         EXPECT_EQ(last_result(), "0");
-        EXPECT_THAT(requests_to(PLACE), ElementsAre(R"({"devId":"v3","fileName":"dev_fr.tar.gz",)"
-                                                    R"("contentType":"application/txt","storageType":-1})"));
+        EXPECT_THAT(requests_to(PLACE),
+                    ElementsAre(R"({"devId":"v3","fileName":"dev_fr.tar.gz",)"
+                                R"("contentType":"application/txt","storageType":-1})"));
         BACKUP_S pushed = {{}, 9};
         ASSERT_EQ(backup_file_open(world()->puts.at(0), KEY, pushed), BACKUP_OPEN_E::opened);
         EXPECT_EQ(pushed.app_ver, 0);

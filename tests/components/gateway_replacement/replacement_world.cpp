@@ -67,7 +67,8 @@ std::string details_of(TEXT body) {
 std::string usual_answer(const std::string& api, TEXT body) {
     const std::string key = json_quoted(KEY);
     if (api == PLACE)
-        return R"({"url":"https://s/up","headers":{"A":"b"},"allocateId":"1","localKey":)" + key + '}';
+        return R"({"url":"https://s/up","headers":{"A":"b"},"allocateId":"1","localKey":)" + key +
+               '}';
     if (api.ends_with("filepath.get"))
         return R"({"url":"https://s/down","encryption":{"key":)" + key + "}}";
     if (api == LIST) return R"({"nodes":)" + json_text(json_array_of(the_world.listed)) + '}';
@@ -77,7 +78,8 @@ std::string usual_answer(const std::string& api, TEXT body) {
 
 int group_call(const char* what, TEXT dev_id, TEXT group) {
     const WorldAccess w;
-    w->group_calls.push_back(what + (' ' + std::string(dev_id.substr(0, 4))) + ' ' + std::string(group));
+    w->group_calls.push_back(what + (' ' + std::string(dev_id.substr(0, 4))) + ' ' +
+                             std::string(group));
     return group == w->failing_group ? 2 : 0;
 }
 
@@ -235,7 +237,8 @@ void add_device(const std::string& id, uint32_t uddd) {
 
 TEXTS members_of(uint16_t group) {
     TEXTS ids;
-    for (const GRP_SCE_MEMBER_S& member : group_scene_sto_members(group)) ids.push_back(member.dev_id);
+    for (const GRP_SCE_MEMBER_S& member : group_scene_sto_members(group))
+        ids.push_back(member.dev_id);
     return ids;
 }
 
@@ -257,8 +260,9 @@ std::string device_list_of(const TEXTS& ids) {
     std::string entries;
     for (const std::string& id : ids)
         entries += R"(,{"id":")" + id + R"(","tp":3,"uddd":)" +
-                   std::to_string(id == LOCK ? LOCK_UDDD : LAMP_UDDD) + R"(,"uddd2":0,"lock_key":")" +
-                   (id == LOCK ? LOCK_KEY : "") + R"(","sw_ver":"1.0.5"})";
+                   std::to_string(id == LOCK ? LOCK_UDDD : LAMP_UDDD) +
+                   R"(,"uddd2":0,"lock_key":")" + (id == LOCK ? LOCK_KEY : "") +
+                   R"(","sw_ver":"1.0.5"})";
     return with_nul(R"({"version":2,"devlist":[)" + entries.erase(0, 1) + "]}");
 }
 
@@ -350,10 +354,11 @@ void Replacement::stage_2(const TEXTS& listed) {
 }
 
 void job_step(const std::string& event, int job_id, const std::string& more) {
-    (void)cloud_sends("zigbee_diff_gateway",
-                      more + R"("event":"d_)" + event + R"(","jobId":)" + std::to_string(job_id) +
-                          R"(,"newSubDevMac":"A003000000000003","newSubDevDevId":"v3","gwId":"B",)"
-                          R"("existFaultSubDevGwId":"A","message":{"action":0,"groupIds":"10001,3"})");
+    (void)cloud_sends(
+        "zigbee_diff_gateway",
+        more + R"("event":"d_)" + event + R"(","jobId":)" + std::to_string(job_id) +
+            R"(,"newSubDevMac":"A003000000000003","newSubDevDevId":"v3","gwId":"B",)"
+            R"("existFaultSubDevGwId":"A","message":{"action":0,"groupIds":"10001,3"})");
     EXPECT_TRUE(eventually([] { return dev_replace_steps() == 0; }));
 }
 

@@ -81,7 +81,10 @@ TEST_F(Restore, AFailedFirstStageChangesNothing) {
         return [=] { world()->download = sealed(with(other_home(), name, bytes)); };
     };
     const auto source = [](const char* encryption) {
-        return [=] { world()->answers[SOURCE] = R"({"url":"https://s","encryption":)" + std::string(encryption) + '}'; };
+        return [=] {
+            world()->answers[SOURCE] =
+                R"({"url":"https://s","encryption":)" + std::string(encryption) + '}';
+        };
     };
     const struct {
         const char* what;
@@ -243,7 +246,8 @@ TEST_F(Restore, BindsAMeshDeviceByWhatTheCloudKnows) {
         stage_2();
         const DEV_IF_PTR dev = rori_iot_get_dev_if("0008");
         ASSERT_TRUE(dev && dev->bind && !dev->sigmesh_sync);
-        EXPECT_EQ(std::tie(dev->sub_tp, dev->sm_mac, dev->uddd2), std::tuple(SUBDEV_BT_BLE, "aabb", 0x1fU));
+        EXPECT_EQ(std::tie(dev->sub_tp, dev->sm_mac, dev->uddd2),
+                  std::tuple(SUBDEV_BT_BLE, "aabb", 0x1fU));
     });
 }
 
@@ -253,7 +257,8 @@ TEST_F(Restore, AFailedTakeOverIsReportedAndNoBackupFollows) {
         world()->takes_over = false;
         stage_2();
     });
-    EXPECT_FALSE(files().contains("zigbee_net_valid_flag") || files().contains("zigbeeNetInfo.txt"));
+    EXPECT_FALSE(files().contains("zigbee_net_valid_flag") ||
+                 files().contains("zigbeeNetInfo.txt"));
     life([&] {
         ASSERT_TRUE(reports(1));
         EXPECT_THAT(requests_to(INITED)[0], HasSubstr(R"(\"success\":false,\"errorCode\":4})"));
@@ -279,10 +284,11 @@ TEST_F(Restore, ASelfRecoveryEndsWithItsOwnReport) {
             world()->takes_over = takes_over;
             world()->listed = {LAMP};
             ASSERT_TRUE(wait_restart());
-            EXPECT_THAT(requests_to(RECOVERED),
-                        ElementsAre(takes_over
-                                        ? R"({"id":12,"result":1,"resultReason":"success"})"
-                                        : R"({"id":12,"result":0,"resultReason":"Local restore failed."})"));
+            EXPECT_THAT(
+                requests_to(RECOVERED),
+                ElementsAre(
+                    takes_over ? R"({"id":12,"result":1,"resultReason":"success"})"
+                               : R"({"id":12,"result":0,"resultReason":"Local restore failed."})"));
             EXPECT_TRUE(requests_to(INITED).empty() && !fault_replace_is_restoring());
             EXPECT_EQ(fault_replace_last_stat_set(), !takes_over);
         });
@@ -298,22 +304,27 @@ TEST_F(Restore, GivesTheRadioAnotherAddress) {
     start();
     EXPECT_EQ(cloud_sends("gateway_replace_mac", R"("id":1)"), -1);
     std::string mac = "00000000000000ab";
-    fault_replace_reg_zigbee_cb([&] { return mac; }, [&](std::string_view wanted) {
-        if (wanted.ends_with("CD")) mac = "00000000000000cd";
-    });
+    fault_replace_reg_zigbee_cb([&] { return mac; },
+                                [&](std::string_view wanted) {
+                                    if (wanted.ends_with("CD")) mac = "00000000000000cd";
+                                });
     EXPECT_EQ(cloud_sends("gateway_replace_mac", R"("id":"1")"), -2);
     const struct {
         const char* message;
         const char* report;
         int restarts;
     } cases[] = {
-        {"00000000000000xy", R"(0,"beforeReplaceMac":null,"resultReason":"Input parm is invalid.")", 0},
-        {"00000000000000AB", R"(0,"beforeReplaceMac":null,"resultReason":"Replace MAC is same.")", 0},
+        {"00000000000000xy", R"(0,"beforeReplaceMac":null,"resultReason":"Input parm is invalid.")",
+         0},
+        {"00000000000000AB", R"(0,"beforeReplaceMac":null,"resultReason":"Replace MAC is same.")",
+         0},
         {"00000000000000EF", R"(0,"beforeReplaceMac":null,"resultReason":"Replace failed.")", 1},
-        {"00000000000000CD", R"(1,"beforeReplaceMac":"00000000000000ab","resultReason":"success")", 2},
+        {"00000000000000CD", R"(1,"beforeReplaceMac":"00000000000000ab","resultReason":"success")",
+         2},
     };
     for (const auto& c : cases) {
-        EXPECT_EQ(cloud_sends("gateway_replace_mac", R"("id":1,"message":)" + json_quoted(c.message)), 0);
+        EXPECT_EQ(
+            cloud_sends("gateway_replace_mac", R"("id":1,"message":)" + json_quoted(c.message)), 0);
         settle_backup_lane();
         EXPECT_EQ(requests_to("rori.device.transfer.replace.mac.result.report").back(),
                   R"({"id":1,"result":)" + std::string(c.report) + '}');

@@ -11,8 +11,8 @@ constexpr char BACKUP_NAME[] = "gw_fr.tar.gz";
 
 CLOUD_ANSWER_S on_upload_path(CLOUD_HOME_S& home, CLOUD_GATEWAY_S&, const CLOUD_CALL_S& call) {
     const std::string name = CLOUD_UPLOAD_PREFIX + cloud_random_text(16);
-    const CLOUD_UPLOAD_PLACE_S& place = home.uploads[name] = {cloud_random_text(24),
-                                                              cloud_random_text(16)};
+    const CLOUD_UPLOAD_PLACE_S& place =
+        home.uploads[name] = {cloud_random_text(24), cloud_random_text(16)};
     const JSON_PTR json(cJSON_CreateObject());
     cJSON_AddStringToObject(json.get(), "url", (call.url + "/files/" + name).c_str());
     cJSON_AddStringToObject(cJSON_AddObjectToObject(json.get(), "headers"), CLOUD_UPLOAD_HEADER,
@@ -25,7 +25,8 @@ CLOUD_ANSWER_S on_upload_path(CLOUD_HOME_S& home, CLOUD_GATEWAY_S&, const CLOUD_
 // Without an owner it is just a file.
 CLOUD_ANSWER_S save_for(const std::string& owner, CLOUD_HOME_S& home, const CLOUD_CALL_S& call) {
     const auto place = home.uploads.find(json_string(call.body, "allocateId"));
-    if (place == home.uploads.end() || !std::filesystem::exists(call.dir + "/files/" + place->first))
+    if (place == home.uploads.end() ||
+        !std::filesystem::exists(call.dir + "/files/" + place->first))
         return cloud_failure("PARAM_INVALID");
     if (!owner.empty()) home.archives[owner] = {place->first, place->second.key};
     place->second.token = cloud_random_text(24);  // nobody writes it again
