@@ -37,8 +37,13 @@ protected:
 
     RADIO_LOCK_S lock() { return radio_.state("a003")->lock; }
 
-    // A gateway that has just started may miss the first ones.
+    // By way of the opposite, since it may be so already.
     bool switches(StandInRadio& radio, const std::string& lamp, bool on) {
+        return is_set(radio, lamp, !on) && is_set(radio, lamp, on);
+    }
+
+    // A gateway that has just started may miss the first commands.
+    bool is_set(StandInRadio& radio, const std::string& lamp, bool on) {
         return eventually([&] {
             (void)cloud_.set(lamp, 1, on ? "true" : "false");
             (void)cloud_.wait_report(lamp, 1, 500);

@@ -18,7 +18,6 @@ std::span<const CLOUD_FAMILY_S* const> cloud_families() {
         &CLOUD_GROUPS,           //
         &CLOUD_LOCKS,            //
         &CLOUD_REMOTES,          //
-        &CLOUD_REPLACEMENT,  //
         &CLOUD_REPLACEMENT,      //
         &CLOUD_RULES,            //
         &CLOUD_SCENES,           //

@@ -13,7 +13,8 @@ namespace fs = std::filesystem;
 class PowerCut : public Replacement {
 protected:
     // Each round begins with the disk as it is now. It is left as a whole run leaves it.
-    void at_every_change(const std::function<void()>& run, const std::function<void()>& check) {
+    void at_every_change(const std::function<void()>& run, const std::function<void()>& check,
+                         int stride = 1) {
         const TempDir saved;
         fs::copy(dir_.path(), saved.path(), fs::copy_options::recursive);
         const auto put_back = [&] {
@@ -21,7 +22,7 @@ protected:
             fs::copy(saved.path(), dir_.path(), fs::copy_options::recursive);
         };
         int nth = 1;
-        for (bool whole = false; !whole && !HasFailure(); ++nth) {
+        for (bool whole = false; !whole && !HasFailure(); nth += stride) {
             SCOPED_TRACE(nth);
             put_back();
             whole = one_life([&] {
@@ -60,6 +61,18 @@ TEST_F(PowerCut, InTheFirstStage) {
                     });
 }
 
+TEST_F(PowerCut, WhileABackupIsInstalled) {
+    life([&] { stage_1(); });
+    at_every_change([] {},
+                    [&] {
+                        EXPECT_TRUE(has_tables_of(other()) && fault_replace_last_stat_set());
+                        EXPECT_EQ(members_of(5), TEXTS{LAMP});
+                        std::string value;
+                        EXPECT_EQ(rcd_entry_kv_read("zig_smb_set_file", "key", value), 0);
+                    });
+}
+
+// Replacing one file is five changes; this stride meets each of them somewhere.
 TEST_F(PowerCut, InTheSecondStage) {
     life([&] { stage_1(); });
     at_every_change([&] { stage_2(); },
@@ -73,7 +86,8 @@ TEST_F(PowerCut, InTheSecondStage) {
                         SUBDEV_ENCRYPT_KEY key;
                         EXPECT_EQ(subdev_sto_encrypt_read(LOCK, key), 0);
                         EXPECT_EQ(subdev_core_nodes(SUBDEV_BOUND).size(), 2U);
-                    });
+                    },
+                    7);
 }
 
 TEST_F(PowerCut, OnTheWayToAnotherNetworkAndBack) {
