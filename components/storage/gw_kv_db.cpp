@@ -76,7 +76,8 @@ int gw_kv_db_delete(std::string_view db, std::string_view key) {
     (void)gw_kv_db_init();
     const int ret = rcd_entry_kv_delete(db, key);
     if (ret != 0)
-        PR_ERR("rcd_entry_kv_delete fails %.*s %d", int(key.size()), key.data(), ret);
+        PR_AT_LEVEL(ret == OPRT_NOT_FOUND ? LOG_LEVEL_DEBUG : LOG_LEVEL_ERR,
+                    "rcd_entry_kv_delete fails %.*s %d", int(key.size()), key.data(), ret);
     else
         PR_DEBUG("gw_kv_db_delete %.*s ", int(key.size()), key.data());
     return ret;

@@ -197,6 +197,8 @@ int wd_fields_read(std::string_view key, std::span<const TY_DB_RW_S> fields) {
     std::string text;
     const int ret = kvs_read(key, text);
     if (ret == 0) return wd_utils_deserialize(text, fields);
-    PR_ERR("kvs_read fails %.*s %d", int(key.size()), key.data(), ret);
-    return ret == OPRT_NOT_FOUND ? ret : WD_READ_FAILED;
+    const bool is_missing = ret == OPRT_NOT_FOUND;  // as all are in a new gateway
+    PR_AT_LEVEL(is_missing ? LOG_LEVEL_INFO : LOG_LEVEL_ERR, "kvs_read fails %.*s %d",
+                int(key.size()), key.data(), ret);
+    return is_missing ? ret : WD_READ_FAILED;
 }

@@ -153,7 +153,8 @@ DEVOS_RECORDS_E load_description(GW_CNTL_S& gw, const DEVOS_INIT_PARAM_S& firmwa
                                  bool others_done) {
     const int ret = wd_gw_desc_if_read(gw.gw_if);
     if (ret != 0) {
-        PR_ERR("desc read err:%d", ret);
+        PR_AT_LEVEL(ret == OPRT_NOT_FOUND ? LOG_LEVEL_NOTICE : LOG_LEVEL_ERR, "desc read err:%d",
+                    ret);
         return lost(gw);
     }
     // The cloud gives every member an id.

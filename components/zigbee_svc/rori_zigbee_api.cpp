@@ -105,7 +105,7 @@ int rori_zigbee_svc_init(const cJSON* config) {
         return OPRT_OK;
     }
     if (!config) {
-        PR_ERR("invalid json");
+        PR_NOTICE("invalid json");  // a device without a radio has none
         return OPRT_INVALID_PARM;
     }
     PR_DEBUG("++++++++>%s", rori_config_shown(config).c_str());

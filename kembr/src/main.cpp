@@ -7,9 +7,11 @@
 #include "panel_svc/rori_base_event.h"
 #include "ravlo_cxx/stTask.h"
 #include "ravlo_cxx/system_clock.h"
+#include "runtime/heap.h"
 #include "tal_zigbee_host_slabs/loop/host_child.h"
 
 int main(int argc, char** argv) {
+    heap_share();
     if (host_child_is_this(argc, argv)) host_child_main();
 
     ty_event_set_name_max(RORI_EVENT_NAME_MAX);

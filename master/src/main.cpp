@@ -8,10 +8,12 @@
 #include "master/src/own_data_points.h"
 #include "ravlo_cxx/stTask.h"
 #include "ravlo_cxx/system_clock.h"
+#include "runtime/heap.h"
 #include "storage/rcd_db.h"
 #include "tal_zigbee_host_slabs/loop/host_child.h"
 
 int main(int argc, char** argv) {
+    heap_share();
     if (host_child_is_this(argc, argv)) host_child_main();
 
     stTask_init();

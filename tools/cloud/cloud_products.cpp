@@ -4,6 +4,9 @@ namespace {
 
 constexpr char BOOL[] = R"({"type":"bool"})";
 constexpr char PERCENT[] = R"({"type":"value","min":0,"max":100,"scale":0})";
+// 105: not read yet.
+constexpr char BATTERY[] = R"({"type":"value","min":0,"max":105,"scale":0})";
+constexpr char COUNTDOWN[] = R"({"type":"value","min":0,"max":43200,"scale":0})";
 constexpr char PER_MILLE[] = R"({"type":"value","min":0,"max":1000,"scale":0})";
 constexpr char TEXT[] = R"({"type":"string","maxlen":255})";
 constexpr char LIGHT_MODE[] = R"({"type":"enum","range":["white","colour","scene","music"]})";
@@ -26,25 +29,28 @@ constexpr DP_S DPS[] = {
     {"homepanel0000001", 207, "clock", "rw", BOOL},
 
     {"homelight0000001", 1, "switch", "rw", BOOL},
+    {"homelight0000001", 7, "countdown", "rw", COUNTDOWN},
 
     {"homeswitch000001", 1, "switch_1", "rw", BOOL},
     {"homeswitch000001", 2, "switch_2", "rw", BOOL},
+    {"homeswitch000001", 7, "countdown_1", "rw", COUNTDOWN},
+    {"homeswitch000001", 8, "countdown_2", "rw", COUNTDOWN},
 
     {"homeplug00000001", 1, "switch", "rw", BOOL},
-    {"homeplug00000001", 9, "countdown", "rw", R"({"type":"value","min":0,"max":43200,"scale":0})"},
+    {"homeplug00000001", 9, "countdown", "rw", COUNTDOWN},
     {"homeplug00000001", 17, "kWh", "ro", R"({"type":"value","min":0,"max":2000000000,"scale":3})"},
     {"homeplug00000001", 18, "mA", "ro", R"({"type":"value","min":0,"max":65535,"scale":0})"},
     {"homeplug00000001", 19, "W", "ro", R"({"type":"value","min":0,"max":327670,"scale":1})"},
     {"homeplug00000001", 20, "V", "ro", R"({"type":"value","min":0,"max":5000,"scale":1})"},
 
     {"homedoor00000001", 1, "open", "ro", BOOL},
-    {"homedoor00000001", 2, "battery", "ro", PERCENT},
+    {"homedoor00000001", 2, "battery", "ro", BATTERY},
     {"homedoor00000001", 4, "tamper", "ro", BOOL},
 
     {"hometemp00000001", 1, "temperature", "ro",
      R"({"type":"value","min":-400,"max":1250,"scale":1})"},
     {"hometemp00000001", 2, "humidity", "ro", R"({"type":"value","min":0,"max":1000,"scale":1})"},
-    {"hometemp00000001", 4, "battery", "ro", PERCENT},
+    {"hometemp00000001", 4, "battery", "ro", BATTERY},
 
     // What a gateway calls any maker's colour lamp.
     {"oe0cpnjg", 1, "switch", "rw", BOOL},
@@ -66,6 +72,7 @@ constexpr DP_S DPS[] = {
     {"homebulb00000001", 4, "temperature", "rw", PER_MILLE},
     {"homebulb00000001", 5, "colour", "rw", TEXT},
     {"homebulb00000001", 6, "scene", "rw", TEXT},
+    {"homebulb00000001", 7, "countdown", "rw", COUNTDOWN},
 
     {"homeblind0000001", 1, "control_1", "rw", CURTAIN_CONTROL},
     {"homeblind0000001", 2, "percent_1", "rw", PERCENT},

@@ -24,7 +24,9 @@ int zcl_attr_records_parse(const TY_APS_FRAME_S& received, std::vector<MATTER_AT
     }
     if (!found.whole && !found.records.empty()) PR_WARN("Data type error");
     if (found.whole && !attrs.empty()) return 0;
-    return DP_ENG_FAIL("dp_trans_enigne not support this command id:0x%02X", received.cmdId);
+    // Such as the answer to a write, which has no value in it.
+    PR_DEBUG("dp_trans_enigne not support this command id:0x%02X", received.cmdId);
+    return OPRT_COM_ERROR;
 }
 
 // Those that the report can take, each once.
@@ -62,8 +64,10 @@ int gw_zigbee_data_report(TY_APS_FRAME_S& received) {
         return OPRT_COM_ERROR;
 
     MATTER_FRAME_T frame;
-    if (zigbee_report_frame_prepare(received, frame) != 0)
-        return DP_ENG_FAIL("dp_trans_enigne prepare zigbee report fail.");
+    if (const int ret = zigbee_report_frame_prepare(received, frame)) {
+        PR_DEBUG("dp_trans_enigne prepare zigbee report fail.");
+        return ret;
+    }
     TRANS_DPS_S dps;
     if (translate(*served, frame, dps) != 0) return DP_ENG_FAIL("dp_trans_engine zcl_to_dp fail.");
 

@@ -257,7 +257,7 @@ int rori_z3_uddd_from_endpoints(const DEV& dev, uint32_t& uddd) {
         if (z3_dev_if_find_cluster(dev, Z3_CLUSTER_OTA)) uddd |= UDDD_OTA_VERSION;
         return 0;
     }
-    PR_ERR("ERROR: Don't Find devid.");
+    PR_WARN("ERROR: Don't Find devid.");  // its maker's name or a script may still tell
     return OPRT_COM_ERROR;
 }
 

@@ -29,7 +29,7 @@ void clear_radio_tables() {
 std::optional<ZB_RADIO_S> read_radio() {
     ZB_RADIO_S radio;
     if (ezspGetRadioParameters(Z3_RADIO_INTERFACE, radio) == ZB_OK) return radio;
-    PR_ERR("Get Tx radio power error.");
+    PR_WARN("Get Tx radio power error.");  // also before the first network is formed
     return std::nullopt;
 }
 

@@ -185,6 +185,19 @@ protected:
         return text.str();
     }
 
+    // While nothing has gone wrong.
+    static void expect_no_errors(const WATCHED_S& one) {
+        // The colour lamps are another maker's: the cloud has no product for them, and the
+        // gateway no use for all that they report.
+        const auto is_of_a_stranger =
+            testing::ContainsRegex("PRODUCT_NOT_EXIST|Http get pid fail|support cluster id: 0x8");
+        std::istringstream log(one.program.log());
+        for (std::string line; std::getline(log, line);) {
+            if (line.find("RORI E]") == line.npos) continue;
+            EXPECT_THAT(line, is_of_a_stranger) << one.name;
+        }
+    }
+
     void expect_all_to_work() {
         ASSERT_NO_FATAL_FAILURE(come_to_rest());
         for (const ROAD_S& road : roads()) ASSERT_NO_FATAL_FAILURE(expect_to_work(road));
@@ -209,7 +222,10 @@ TEST_F(BadDay, TheHomeComesToRestAfterEachTrouble) {
 
     ASSERT_NO_FATAL_FAILURE(expect_all_to_work());
     const std::string in_the_morning = identity();
-    for (WATCHED_S& one : watched_) one.first = usage_of(one.program);
+    for (WATCHED_S& one : watched_) {
+        expect_no_errors(one);
+        one.first = usage_of(one.program);
+    }
 
     for (int round = 0; round < rounds && !HasFailure(); round++) {
         if (round % deck.size() == 0) std::ranges::shuffle(deck, day_.dice);

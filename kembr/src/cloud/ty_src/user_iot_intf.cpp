@@ -115,7 +115,9 @@ int user_svc_init(bool is_oem, bool /*is_pre*/) {
     LOG_CALL(user_home_ctrl_svc_init());
     LOG_CALL(ability_rule_category_add("cjkg,clkg"));  // switches for scenes and for curtains
     LOG_CALL(user_zigbee_custom_init());
-    LOG_CALL(user_zigbee_svc_init());
+    if (const int ret = user_zigbee_svc_init())  // most panels have no radio
+        PR_AT_LEVEL(user_zigbee_config() ? LOG_LEVEL_ERR : LOG_LEVEL_NOTICE,
+                    "call user_zigbee_svc_init() return %d", ret);
     return OPRT_OK;
 }
 
