@@ -10,14 +10,16 @@ constexpr int ONLINE_REPORT = 25;
 
 // A device that has only reported values has no product, and was never bound. A remote is the
 // cloud's own, and no node of its gateway.
-bool is_bound_to(const CLOUD_GATEWAY_S& gw, const std::string& id, const CLOUD_DEVICE_S& device) {
+bool is_bound_to(const CLOUD_HOME_S& home, const CLOUD_GATEWAY_S& gw, const std::string& id,
+                 const CLOUD_DEVICE_S& device) {
     return device.gw == gw.dev_id && id != gw.dev_id && !device.pid.empty() &&
-           id.find("-v-") == std::string::npos;
+           !home.remotes.contains(id);
 }
 
 CLOUD_DEVICE_S* find(CLOUD_HOME_S& home, const CLOUD_GATEWAY_S& gw, const std::string& id) {
     const auto it = home.devices.find(id);
-    return it != home.devices.end() && is_bound_to(gw, id, it->second) ? &it->second : nullptr;
+    return it != home.devices.end() && is_bound_to(home, gw, id, it->second) ? &it->second
+                                                                             : nullptr;
 }
 
 // "lamp", "lamp-2", ...
@@ -65,7 +67,7 @@ CLOUD_ANSWER_S on_list(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CALL
     std::vector<std::string> ids;
     const JSON_PTR typed(cJSON_CreateArray());
     for (const auto& [id, device] : home.devices) {
-        if (!is_bound_to(gw, id, device)) continue;
+        if (!is_bound_to(home, gw, id, device)) continue;
         ids.push_back(id);
         cJSON* entry = cJSON_CreateObject();
         cJSON_AddItemToArray(typed.get(), entry);
