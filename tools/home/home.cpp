@@ -129,8 +129,9 @@ bool Home::add_radio(Machine& machine) {
     const auto number = uint32_t(1 + std::distance(machines.begin(), place));
     const std::string dir = std::string(RADIO_DIR) + '/' + machine.place.name;
     const std::string port = "/dev/ttyS" + std::to_string(1 + number);
-    const std::string config = machine.path(GATEWAY_CONFIG);
-    return !cloud.enrol(config, cloud_find_named(cloud.home(), machine.uuid)->home).empty() &&
+    const CLOUD_GATEWAY_S known = *cloud_find_named(cloud.home(), machine.uuid);
+    const std::string config = machine.path(known.panel ? PANEL_CONFIG : GATEWAY_CONFIG);
+    return (known.panel || !cloud.enrol(config, known.home).empty()) &&
            configure(R"({"rori":{"zigbee":{"dev_name":")" + port + R"("}}})", config) &&
            machine.radio.start(dir, {.port = port,
                                      .seed = 1 + number,

@@ -49,7 +49,7 @@ public:
     Machine* add(const MACHINE_S& place);
     // One with a gateway's configuration, and without a radio. Addresses count from 10.0.0.11.
     Machine* add_gateway(const std::string& name, std::string_view home_name = "");
-    // Gives that gateway a radio of its own, out of the others' range, for its next start.
+    // Gives that gateway or panel a radio of its own, out of the others' range, for its next start.
     // The ids of its devices begin with "a101" on the first machine, "a201" on the second.
     bool add_radio(Machine& machine);
     // The wall panel "panel", for `kembr`; it will lead the cluster. Its interface is

@@ -52,6 +52,12 @@ void do_close(const WORDS& args, std::ostream&) {
     panel_check(rori_home_ctrl_dev_close(handle_of(args[0])));
 }
 
+void do_dps(const WORDS& args, std::ostream& out) {
+    std::vector<RORI_HOME_CTRL_DP_S> dps;
+    panel_check(rori_home_ctrl_dev_get_all_dp(handle_of(args[0]), dps));
+    for (const RORI_HOME_CTRL_DP_S& dp : dps) out << dp.dp_code << ' ';
+}
+
 void do_get(const WORDS& args, std::ostream& out) {
     RORI_HOME_CTRL_DP_S dp;
     panel_check(rori_home_ctrl_dev_get_dp_value(handle_of(args[0]), args[1], dp));
@@ -61,6 +67,10 @@ void do_get(const WORDS& args, std::ostream& out) {
 void do_set(const WORDS& args, std::ostream&) {
     const auto [type, value] = typed(args[2]);
     panel_check(rori_home_ctrl_dev_set_dp_value(handle_of(args[0]), args[1], type, value));
+}
+
+void do_press(const WORDS& args, std::ostream&) {
+    panel_check(rori_home_ctrl_dev_set_dp_value(handle_of(args[0]), args[1], TY_CTRL_PROP_NO_VALUE, {}));
 }
 
 void do_log(const WORDS& args, std::ostream& out) {
@@ -78,8 +88,10 @@ TOPIC_S panel_handle_commands() {
         {
             {"handle open", "ID", "prints the handle", "handle open a", do_open},
             {"handle close", "HANDLE", "hear no more of it", "handle close 1", do_close},
+            {"handle dps", "HANDLE", "the codes of all its DPs", "handle dps 1", do_dps},
             {"handle get", "HANDLE CODE", "read a DP", "handle get 1 switch_led", do_get},
             {"handle set", "HANDLE CODE VALUE", "set one", "handle set 1 switch_led true", do_set},
+            {"handle press", "HANDLE KEY", "of a remote", "handle press 1 power", do_press},
             {"sensor log", "ID CODE", "its last values, newest first", "sensor log a pir", do_log},
         },
     };
