@@ -11,7 +11,8 @@ using testing::HasSubstr;
 std::string library(std::initializer_list<const char*> names) {
     std::string keys;
     for (int id = 0; const std::string name : names)
-        keys += R"({"key":")" + name + R"(","keyId":)" + std::to_string(++id) + R"(,"compressPulse":"01%$0003A0@^"},)";
+        keys += R"({"key":")" + name + R"(","keyId":)" + std::to_string(++id) +
+                R"(,"compressPulse":"01%$0003A0@^"},)";
     keys.pop_back();
     return R"({"head":"020ED800000000000500140014003C00961130","keyCodeList":[)" + keys + "]}";
 }
@@ -24,7 +25,8 @@ protected:
         ASSERT_TRUE(machine && home_.add_radio(*machine));
         panel_.emplace(*machine);
         ASSERT_TRUE(panel_->start() && home_.join(*machine));
-        for (const char* line : {"rori svc infrared active success!", "init_commplete_process finish"})
+        for (const char* line :
+             {"rori svc infrared active success!", "init_commplete_process finish"})
             ASSERT_TRUE(machine->program.wait_log(line)) << line;
 
         blaster_ = radio().pair("blaster");
@@ -46,22 +48,25 @@ protected:
         EXPECT_TRUE(is_on_blaster());
         EXPECT_TRUE(panel_->machine.program.wait_log("dev_id:" + id_ + " get ir_code"));
         TestPanel::ANSWER_S opened;
-        EXPECT_TRUE(eventually([&] { return (opened = panel_->ask("handle open " + id_)).status == 0; }));
+        EXPECT_TRUE(
+            eventually([&] { return (opened = panel_->ask("handle open " + id_)).status == 0; }));
         return opened.text;
     }
 
     // A handle that was told of other DPs takes no command before they are read.
     bool does(const std::string& verb, const std::string& handle, const std::string& rest) {
         return eventually([&] {
-            return panel_->does("handle dps " + handle) && panel_->does("handle " + verb + ' ' + handle + ' ' + rest);
+            return panel_->does("handle dps " + handle) &&
+                   panel_->does("handle " + verb + ' ' + handle + ' ' + rest);
         });
     }
 
-    bool is_on_blaster() {
-        const std::string done = R"({"vir_dev_id":")" + id_ + R"(","status":6})";
-        return eventually(
-            [&] { return json_text(cloud_.wait_message("panel", 65, 100)).find(done) != std::string::npos; });
+    bool panel_replies(const std::string& text) {
+        return eventually([&] {
+            return json_text(cloud_.wait_message("panel", 65, 100)).find(text) != std::string::npos;
+        });
     }
+    bool is_on_blaster() { return panel_replies(json_quoted(id_) + R"(,"status":6})"); }
 
     bool is_pressed(const std::string& key) {
         const std::string command =
@@ -77,12 +82,14 @@ protected:
 TEST_F(Infrared, ABlasterWorksATelevisionLearnsAKeyAndSetsAnAirConditioner) {
     const std::string tv = add_remote("tv", library({"standby", "mute"}));
     ASSERT_EQ(blaster().files.size(), 1u);
-    EXPECT_THAT(blaster().files[0].json, HasSubstr(R"("keyids":2,"type":0,"key_code":"01%$0003A0@^")"));
+    EXPECT_THAT(blaster().files[0].json,
+                HasSubstr(R"("keyids":2,"type":0,"key_code":"01%$0003A0@^")"));
     ASSERT_TRUE(does("press", tv, "power"));
     EXPECT_TRUE(is_pressed(R"({"keyids":1,"type":0})"));
 
     EXPECT_EQ(panel_->ask("handle dps " + tv).text, "power mute ");
-    auto learned = std::async(std::launch::async, [&] { return cloud_.learn(node_, "mine", HOME_WAIT_MS); });
+    auto learned =
+        std::async(std::launch::async, [&] { return cloud_.learn(node_, "mine", HOME_WAIT_MS); });
     EXPECT_TRUE(eventually([&] { return radio().press(blaster_) == 0; }));
     ASSERT_EQ(learned.get(), 0);
     ASSERT_TRUE(panel_->hears("handle " + id_ + " has other DPs") && is_on_blaster());
@@ -91,13 +98,16 @@ TEST_F(Infrared, ABlasterWorksATelevisionLearnsAKeyAndSetsAnAirConditioner) {
     EXPECT_EQ(panel_->ask("handle dps " + tv).text, "power mute mine ");
     EXPECT_TRUE(is_pressed(R"({"keyids":2000002,"type":1})"));
 
-    const std::string air =
-        add_remote("air", library({"power_on", "power_off", "M0_T20_S0", "M0_T24_S0", "M1_T24_S0"}));
+    const std::string air = add_remote(
+        "air", library({"power_on", "power_off", "M0_T20_S0", "M0_T24_S0", "M1_T24_S0"}));
     ASSERT_TRUE(does("set", air, "temp_set 24"));
     EXPECT_TRUE(is_pressed(R"({"keys":"M0_T24_S0","type":0})"));
     EXPECT_TRUE(panel_->hears("handle " + id_ + " temp_set=24"));
     EXPECT_EQ(panel_->ask("handle get " + air + " temp_set").text, "24");
     EXPECT_TRUE(eventually([&] { return cloud_.home().devices[node_].dps[103] == "24"; }));
+
+    ASSERT_EQ(cloud_.remove_sub_device(blaster_), 0);
+    EXPECT_TRUE(panel_replies(R"({"vir_dev_id":)" + json_quoted(id_) + '}'));
 }
 
 }  // namespace

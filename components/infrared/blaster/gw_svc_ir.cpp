@@ -13,7 +13,6 @@
 #include "infrared/library_record.h"
 #include "network_link/network_link.h"
 #include "panel_svc/utf8_tail.h"
-#include "runtime/event_bus.h"
 #include "runtime/log_call.h"
 #include "runtime/steps.h"
 #include "svc_gw_base/needs.h"
@@ -173,7 +172,7 @@ int gw_svc_ir_init() {
         {"ret:", [] { return ir_service_post(load); }},
         {"ret:", take_control_dp},
         {"ret:",
-         [] { return ty_subscribe_event(GW_EVT_SUB_OPT_STAT, "gw_infrared", on_sub_device); }},
+         [] { return gw_event_subscribe(GW_EVT_SUB_OPT_STAT, "gw_infrared", on_sub_device); }},
     };
     st.is_inited = run_steps(steps) == OPRT_OK;
     if (st.is_inited) PR_NOTICE("rori svc infrared init success!");

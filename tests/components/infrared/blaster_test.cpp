@@ -17,7 +17,6 @@
 #include "network_link/network_link.h"
 #include "one_life.h"
 #include "runtime/bytes.h"
-#include "runtime/event_bus.h"
 #include "storage/rcd_db.h"
 #include "storage/rori_ws_db.h"
 #include "svc_gw_base/needs.h"
@@ -187,7 +186,7 @@ TEST_F(Blaster, GetsARemotesFileAndThenItsKeysByTheirIds) {
     for (const std::string& other : {LAMP, std::string("zz"), std::string()})
         EXPECT_THAT(press(R"("control":"study")", other), IsEmpty());
     GW_SUB_OPT_S gone = {BLASTER, GW_SUB_DELETED};
-    ty_publish_event(GW_EVT_SUB_OPT_STAT, &gone);
+    gw_event_publish(GW_EVT_SUB_OPT_STAT, &gone);
     EXPECT_EQ(state_of("tv"), 0);
 }
 

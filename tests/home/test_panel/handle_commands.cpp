@@ -70,7 +70,8 @@ void do_set(const WORDS& args, std::ostream&) {
 }
 
 void do_press(const WORDS& args, std::ostream&) {
-    panel_check(rori_home_ctrl_dev_set_dp_value(handle_of(args[0]), args[1], TY_CTRL_PROP_NO_VALUE, {}));
+    panel_check(
+        rori_home_ctrl_dev_set_dp_value(handle_of(args[0]), args[1], TY_CTRL_PROP_NO_VALUE, {}));
 }
 
 void do_log(const WORDS& args, std::ostream& out) {
