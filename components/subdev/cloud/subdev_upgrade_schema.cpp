@@ -181,13 +181,18 @@ bool load_some() {
     return false;
 }
 
-void note_told(const SUBDEV_NODE_PTR& node, const DEV_IF_S& told) {
-    mark(node, [](DEV_IF_S& dev) { dev.schema_sync = false; });
+// The version's record is the product's: one write serves the whole group.
+void note_told(const std::vector<SUBDEV_NODE_PTR>& group, const DEV_IF_S& told) {
+    for (const SUBDEV_NODE_PTR& node : group)
+        mark(node, [](DEV_IF_S& dev) { dev.schema_sync = false; });
+    const auto user = std::ranges::find_if_not(group, &SUBDEV_NODE_S::is_gone);
+    if (user == group.end()) return;
+
     const std::optional<VERSION_S> stored = read_version(told.s_id);
     if (!stored || !stored->update || stored->version.substr(0, VERSION_MAX) != told.schema_ver)
         return;
     const std::string record = version_record(stored->version, false);
-    (void)subdev_core_schema_ver_replace(node, stored->record, record);  // else it is told again
+    (void)subdev_core_schema_ver_replace(*user, stored->record, record);  // else it is told again
 }
 
 // All devices with the schema and version of `first`, in one request.
@@ -205,7 +210,7 @@ void tell_group(const DEV_IF_S& first) {
         return;
     }
     PR_DEBUG("schema update sync to db.");
-    for (const SUBDEV_NODE_PTR& node : group) note_told(node, first);
+    note_told(group, first);
 }
 
 int tell_next() {
