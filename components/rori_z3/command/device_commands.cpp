@@ -34,16 +34,6 @@ std::atomic<uint8_t> wakeup_seq = 0;
 
 // --- deleting: what can't be cleaned up doesn't keep the device
 
-void forget_keys(const DEV_IF_S& dev) {
-    if (rori_z3_uddd_is_encrypt(dev.uddd)) {
-        if (const int ret = gw_encrypt_dev_del(rori_encrypt_get_ctx(), dev.id))
-            PR_ERR("gw_encrypt_dev_del err:%d", ret);
-    } else if (rex_lock_is_encrypt_dev(dev.uddd)) {
-        if (const int ret = rex_gw_encrypt_del_dev(rex_encrypt_get_ctx(), dev.id))
-            PR_ERR("rex_gw_encrypt_del_dev err:%d", ret);
-    }
-}
-
 int delete_user_device(const std::string& id, uint32_t pause_ms) {
     PR_DEBUG("user device: %s del", id.c_str());
     if (const int ret = rori_z3_user_dev_del(id))
@@ -58,7 +48,7 @@ int delete_device(const std::string& id, uint32_t pause_ms) {
         const bool is_green_power = rori_z3_uddd_is_green_power(dev->uddd);
         device.profile_id = is_green_power ? Z3_PROFILE_GREEN_POWER : Z3_PROFILE_HA;
         device.no_retry = rori_z3_uddd_is_sleepy(dev->uddd);
-        if (!is_green_power) forget_keys(*dev);
+        if (!is_green_power) rori_z3_dev_forget_keys(*dev);
     } else {
         PR_WARN("Don't found device dev_id:%s, in del process", uni_printable(id).c_str());
     }
@@ -151,6 +141,16 @@ int rori_z3_dev_leave_send(const Z3_DELETE_S& device, uint32_t pause_ms) {
     TY_Z3_MSG_S msg = host_msg(TO_HOST_E::delete_device, device);
     msg.delay = pause_ms;
     return rori_z3_MsgSendTo(msg);
+}
+
+void rori_z3_dev_forget_keys(const DEV_IF_S& dev) {
+    if (rori_z3_uddd_is_encrypt(dev.uddd)) {
+        if (const int ret = gw_encrypt_dev_del(rori_encrypt_get_ctx(), dev.id))
+            PR_ERR("gw_encrypt_dev_del err:%d", ret);
+    } else if (rex_lock_is_encrypt_dev(dev.uddd)) {
+        if (const int ret = rex_gw_encrypt_del_dev(rex_encrypt_get_ctx(), dev.id))
+            PR_ERR("rex_gw_encrypt_del_dev err:%d", ret);
+    }
 }
 
 int rori_z3_dev_reset(const DEV_IF_S& dev, int reset_type) {

@@ -16,6 +16,8 @@
 // `pause_ms` 0: the usual pause.
 int rori_z3_dev_del(std::string_view dev_id, uint32_t pause_ms = 0);
 int rori_z3_dev_leave_send(const Z3_DELETE_S& device, uint32_t pause_ms);
+// Of a device that goes, if it encrypts. Sends nothing, and a failure is only logged.
+void rori_z3_dev_forget_keys(const DEV_IF_S& dev);
 
 // Type 0 also deletes the device, even when the reset could not be sent (-1). After
 // any other type it stays, and is not listened to until it has confirmed.

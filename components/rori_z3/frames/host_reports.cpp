@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "rori_z3/command/device_commands.h"
 #include "rori_z3/command/status_query.h"
 #include "rori_z3/decoders/group_file.h"
 #include "rori_z3/frames/entry.h"
@@ -45,16 +46,6 @@ int user_dev_leave(std::string_view dev_id) {
     const int ret = rori_z3_user_dev_leave(dev_id);
     if (ret != 0) PR_ERR("rori_z3_user_dev_leave err: %d", ret);
     return ret;
-}
-
-void forget_keys(const DEV_IF_S& dev) {
-    if (rori_z3_uddd_is_encrypt(dev.uddd)) {
-        if (const int ret = gw_encrypt_dev_del(rori_encrypt_get_ctx(), dev.id))
-            PR_ERR("gw_encrypt_dev_del err:%d", ret);
-    } else if (rex_lock_is_encrypt_dev(dev.uddd)) {
-        if (const int ret = rex_gw_encrypt_del_dev(rex_encrypt_get_ctx(), dev.id))
-            PR_ERR("rex_gw_encrypt_del_dev err:%d", ret);
-    }
 }
 
 void log_left(const std::string& id) {
@@ -109,7 +100,7 @@ int rori_z3_dev_leave(std::string_view dev_id) {
                  unsigned(dev->uddd), unsigned(dev->uddd2));
         (void)__gw_grpid_delete_by_devid(id, true);  // it may have had no groups
     }
-    forget_keys(*dev);
+    rori_z3_dev_forget_keys(*dev);
     const int ret = rori_iot_gw_unbind_dev(id);
     if (ret != 0) PR_ERR("rori_iot_gw_unbind_dev err:%d", ret);
     if (rori_z3_uddd_is_bridge(dev->uddd)) (void)rori_reliable_trd_clean_list(id);  // only queues

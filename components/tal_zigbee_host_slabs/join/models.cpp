@@ -95,7 +95,7 @@ constexpr ABILITY_S ABILITIES[] = {
     {11, 0, 1U << 28},  // block transfer
     {13, 0, 1U << 27},  // scenes by DP 39
     {14, 0, 1U << 26},  // answers the MCU data query
-    {15, 0, 1U << 25},  // these two are for the cloud only
+    {15, 0, 1U << 25},  // these two are only stored
     {16, 0, 1U << 24},
 };
 
