@@ -3,6 +3,7 @@
 #include <iostream>
 #include <mutex>
 #include <sstream>
+#include <utility>
 
 #include "bench/round_trips.h"
 #include "tests/home/test_home.h"
@@ -13,7 +14,8 @@ using Clock = std::chrono::steady_clock;
 
 constexpr const char* KINDS[] = {"light", "plug", "switch", "curtain", "door"};
 constexpr int OF_EACH = 40;
-constexpr int COMMANDS = 100;
+constexpr int BINDING_MS = 300'000;
+constexpr int COMMANDS = 2 * OF_EACH;            // each lamp on, then off
 constexpr std::chrono::milliseconds PAUSE{150};  // beyond the pace of commands
 constexpr uint16_t ON_OFF = 0x0006;
 
@@ -42,7 +44,7 @@ double seconds_of(const std::vector<Clock::time_point>& times) {
 
 TIMES_S measure_commands(Home& home, const char* what) {
     const auto round = [&](int number) {
-        const std::string lamp = "light" + std::to_string(1 + number % OF_EACH);
+        const std::string lamp = home.radio.state().devices[number % OF_EACH].id;
         std::this_thread::sleep_for(PAUSE);
         while (home.radio.wait_frame(lamp, ON_OFF, 0)) {
         }
@@ -66,14 +68,17 @@ int main(int argc, char** argv) {
         !join_home(home))
         bench_fail("no home");
 
-    double binding_s = 0;
     for (const char* kind : KINDS) {
         std::ostringstream out;
         if (command_run(home_commands(home), {"pair", kind, std::to_string(OF_EACH)}, out,
                         std::cerr))
             bench_fail(kind);
-        binding_s += seconds_of(requests.take("rori.device.sub.bind"));
     }
+    // Devices join faster than they are bound, so the bind worker has had no pause.
+    if (!home.gateway.wait_log("device bind success inform", std::size(KINDS) * OF_EACH,
+                               BINDING_MS))
+        bench_fail("not all are bound");
+    const double binding_s = seconds_of(requests.take("rori.device.sub.bind"));
 
     const TIMES_S idle = measure_commands(home, "a command, idle");
     std::jthread backups([&](const std::stop_token& stop) {
