@@ -6,6 +6,7 @@
 #include "group_scene/group_scene_cmd.h"
 #include "lan/lan_handlers.h"
 #include "lan_device/rori_lan_dev_base.h"
+#include "runtime/json_shown.h"
 #include "runtime/listeners.h"
 #include "runtime/uni_text.h"
 #include "scene_linkage/run/rule_manager.h"
@@ -38,7 +39,7 @@ struct REQUEST_S {
 // --- commands
 
 int dp_here(const REQUEST_S& request) {
-    const std::string shown = uni_printable(request.data);
+    const std::string shown = json_shown(request.data);
     PR_DEBUG("dp send for m %s", shown.c_str());
     if (!request.members) {
         PR_ERR("json err:%s", shown.c_str());
@@ -73,7 +74,7 @@ std::string with_ids(const REQUEST_S& request) {
 int dp_over_tcp(const REQUEST_S& request) {
     const std::string text = with_ids(request);
     PR_DEBUG("dp_send over tcp:%s %s", uni_printable(request.dev_id).c_str(),
-             uni_printable(text).c_str());
+             json_shown(text).c_str());
     return rori_lan_pro_dp_send(request.dev_id, text);
 }
 
@@ -117,13 +118,13 @@ int rori_lan_com_data_deliver(const std::string& value) {
 }
 
 int com_here(const REQUEST_S& request) {
-    PR_DEBUG("send to myself %s", uni_printable(request.data).c_str());
+    PR_DEBUG("send to myself %s", json_shown(request.data).c_str());
     return rori_lan_com_data_deliver(request.data);
 }
 
 int com_over_tcp(const REQUEST_S& request) {
     PR_DEBUG("com send  over tcp :%s %s ", uni_printable(request.dev_id).c_str(),
-             uni_printable(request.data).c_str());
+             json_shown(request.data).c_str());
     const std::string text = R"({"reqType":)" + json_quoted(PRO_NAME_LAN_DEV_COM_DATA_SEND) +
                              R"(, "data":)" + request.data + '}';
     return lpc_cmd_send_async({request.dev_id, LAN_TYPE_EXTENSION, text});
@@ -176,7 +177,7 @@ int invalid_request() {
 }
 
 int on_node_request(const std::string& /*node_id*/, const std::string& text) {
-    PR_DEBUG("lan recv :%s", uni_printable(text).c_str());
+    PR_DEBUG("lan recv :%s", json_shown(text).c_str());
     const JSON_PTR root = rori_lan_dev_parse(text);
     const std::string cmd = json_string(root.get(), "cmd");
     const cJSON* data = cJSON_GetObjectItem(root.get(), "data");
@@ -202,8 +203,7 @@ int rori_lan_cntl_send_mod_init() {
 }
 
 int lan_cntl_dp_send(std::string_view dev_id, std::string_view dp_json) {
-    PR_DEBUG("dp_send dev[%s] dp[%s] ", uni_printable(dev_id).c_str(),
-             uni_printable(dp_json).c_str());
+    PR_DEBUG("dp_send dev[%s] dp[%s] ", uni_printable(dev_id).c_str(), json_shown(dp_json).c_str());
     return send(DP_SEND, dev_id, std::string(dp_json));
 }
 
@@ -223,7 +223,7 @@ int lan_cntl_rule_exe(std::string_view dev_id, std::string_view rule_id) {
 
 int lan_cntl_com_data_send(std::string_view node_id, std::string_view json) {
     PR_DEBUG("com_cmd_send [%s] value[%s] ", uni_printable(node_id).c_str(),
-             uni_printable(json).c_str());
+             json_shown(json).c_str());
     return send(COM_SEND, node_id, std::string(json));
 }
 

@@ -6,6 +6,7 @@
 
 #include "lan_cluster/lan_cluster.h"
 #include "lan_device/rori_lan_dev_base.h"
+#include "runtime/json_shown.h"
 #include "runtime/listeners.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_text.h"
@@ -65,7 +66,7 @@ STATE_S& state() {
 // --- answers
 
 void rori_lan_dev_dp_query_rsp_notify(const std::string& dev_id, const std::string& dp_json) {
-    PR_DEBUG("dp query cb %s %s", uni_printable(dev_id).c_str(), uni_printable(dp_json).c_str());
+    PR_DEBUG("dp query cb %s %s", uni_printable(dev_id).c_str(), json_shown(dp_json).c_str());
     state().listeners.tell(dev_id, dp_json);
 }
 
@@ -100,7 +101,7 @@ void check_waits() {
 
 void on_device_answer(const std::string& dev_id, const std::string& dp_json) {
     const LAN_CLS_ST_E status = lan_cluster_role().status;
-    PR_DEBUG("dp_query id[%s] dp_v[%s] state[%d]", dev_id.c_str(), uni_printable(dp_json).c_str(),
+    PR_DEBUG("dp_query id[%s] dp_v[%s] state[%d]", dev_id.c_str(), json_shown(dp_json).c_str(),
              status);
     if (status != LAN_CLS_ST_MASTER) return;
     STATE_S& st = state();
@@ -120,7 +121,7 @@ void on_device_answer(const std::string& dev_id, const std::string& dp_json) {
 }
 
 int on_master_answer(const std::string& /*master_id*/, const std::string& text) {
-    PR_DEBUG("lan dp query rsp recv :%s", uni_printable(text).c_str());
+    PR_DEBUG("lan dp query rsp recv :%s", json_shown(text).c_str());
     const JSON_PTR root = rori_lan_dev_parse(text);
     const std::string dev_id = json_string(root.get(), "dev");
     const cJSON* data = cJSON_GetObjectItem(root.get(), "data");

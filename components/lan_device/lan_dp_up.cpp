@@ -8,6 +8,7 @@
 #include "lan_cluster/lan_cluster.h"
 #include "lan_cluster/messages/pub_sub.h"
 #include "lan_device/rori_lan_dev_base.h"
+#include "runtime/json_shown.h"
 #include "runtime/listeners.h"
 #include "runtime/steps.h"
 #include "runtime/uni_text.h"
@@ -48,13 +49,13 @@ int print(const REPORT_S& report, std::string& content) {
 int parse(const std::string& content, REPORT_S& report) {
     const JSON_PTR root(cJSON_Parse(content.c_str()));
     if (!root) {
-        PR_ERR("ty_cJSON_Parse error:%s", uni_printable(content).c_str());
+        PR_ERR("ty_cJSON_Parse error:%s", json_shown(content).c_str());
         return OPRT_BAD_JSON;
     }
     const std::string dev_id = json_string(root.get(), "dev");
     const cJSON* data = cJSON_GetObjectItem(root.get(), "data");
     if (dev_id.empty() || !cJSON_IsObject(data)) {
-        PR_ERR("data format error:%s", uni_printable(content).c_str());
+        PR_ERR("data format error:%s", json_shown(content).c_str());
         return LAN_CLS_BAD_FORMAT;
     }
     report = {dev_id, json_text(data)};
@@ -71,7 +72,7 @@ int filter(const std::string& content, const std::optional<std::string>& watched
 
 int __lan_topic_dp_up(const REPORT_S& report) {
     PR_DEBUG("__lan_topic_dp_up %s %s", uni_printable(report.dev_id).c_str(),
-             report.dp_json.c_str());
+             json_shown(report.dp_json).c_str());
     state().listeners.tell(report.dev_id, report.dp_json);
     return OPRT_OK;
 }
@@ -86,14 +87,14 @@ void pass_on_as_master(const REPORT_S& report) {
 
 void __lan_pro_dp_up(const std::string& dev_id, const std::string& dp_json) {
     const LAN_CLS_ST_E status = lan_cluster_role().status;
-    PR_DEBUG("__lan_pro_dp_up %s %s state[%d]", dev_id.c_str(), uni_printable(dp_json).c_str(),
+    PR_DEBUG("__lan_pro_dp_up %s %s state[%d]", dev_id.c_str(), json_shown(dp_json).c_str(),
              status);
     if (status == LAN_CLS_ST_MASTER) pass_on_as_master({dev_id, dp_json});
 }
 
 void pass_on_own(const REPORT_S& report) {
     STATE_S& st = state();
-    PR_DEBUG("local dp rpt :%s", report.dp_json.c_str());
+    PR_DEBUG("local dp rpt :%s", json_shown(report.dp_json).c_str());
     if (st.watches_myself) st.listeners.tell(report.dev_id, report.dp_json);
     if (rori_lan_dev_is_master()) pass_on_as_master(report);
 }

@@ -5,6 +5,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "lan_cluster/lan_cluster.h"
+#include "runtime/json_shown.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_text.h"
 
@@ -197,6 +198,6 @@ int rori_lan_dev_master_app_jsonObj2set(const std::string& text, LAN_MASTER_APP_
 
 JSON_PTR rori_lan_dev_parse(const std::string& text) {
     JSON_PTR root(cJSON_Parse(text.c_str()));
-    if (!root) PR_ERR("ty_cJSON_Parse [%s] error", uni_printable(text).c_str());
+    if (!root) PR_ERR("ty_cJSON_Parse [%s] error", json_shown(text).c_str());
     return root;
 }

@@ -5,30 +5,9 @@
 #include <cmath>
 
 #include "panel_svc/utf8_tail.h"
+#include "runtime/json_shown.h"
 #include "runtime/tal_log.h"
 #include "svc_ctrl_center/mirror/devices.h"
-
-namespace {
-
-void hide_secrets(cJSON* parent) {
-    const auto is_named = [](const cJSON* item, std::string_view name) {
-        return item->string && item->string == name;
-    };
-    cJSON* item = nullptr;
-    cJSON_ArrayForEach(item, parent) {
-        if (!cJSON_IsString(item))
-            hide_secrets(item);
-        else if (is_named(parent, "dps") || is_named(item, "localKey"))
-            cJSON_SetValuestring(item, "***");
-    }
-}
-
-std::string shown(const JSON_PTR& copy) {
-    hide_secrets(copy.get());
-    return json_text(copy);
-}
-
-}  // namespace
 
 const char* ctrl_text(const cJSON* object, const char* member) {
     return cJSON_GetStringValue(cJSON_GetObjectItem(object, member));
@@ -84,16 +63,8 @@ JSON_PTR ctrl_parse(std::string_view text) {
     return JSON_PTR(cJSON_ParseWithLength(text.data(), text.size()));
 }
 
-std::string ctrl_shown(const cJSON* message) {
-    return shown(JSON_PTR(cJSON_Duplicate(message, true)));
-}
-
-std::string ctrl_shown(std::string_view message) {
-    return shown(ctrl_parse(message));
-}
-
 void rori_ctrl_utils_print_json(const cJSON* message) {
-    PR_DEBUG("obj: %s", ctrl_shown(message).c_str());
+    PR_DEBUG("obj: %s", json_shown(message).c_str());
 }
 
 std::string ctrl_group_id(const cJSON* number) {

@@ -29,7 +29,4 @@ std::string ctrl_name(std::string_view text);  // cut to what a name may be
 
 JSON_PTR ctrl_parse(std::string_view text);
 
-// A message for the log: the texts in "dps" may be the passwords of a lock, so they go.
-std::string ctrl_shown(const cJSON* message);
-std::string ctrl_shown(std::string_view message);
-void rori_ctrl_utils_print_json(const cJSON* message);
+void rori_ctrl_utils_print_json(const cJSON* message);  // without its secrets

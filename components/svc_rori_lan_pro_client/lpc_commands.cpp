@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "lan/lan_frame_types.h"
+#include "runtime/json_shown.h"
 #include "runtime/listeners.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
@@ -134,7 +135,7 @@ int rori_lan_pro_dp_send(std::string_view dev_virt_id, std::string_view dp_value
     const int ret = __lpc_pro_send(dev_virt_id, dp_value, LAN_TYPE_COMMAND);
     if (ret != OPRT_OK)
         PR_ERR("dev_virt_id:%s, dp_value:%s __lpc_pro_send err:%d",
-               uni_printable(dev_virt_id).c_str(), uni_printable(dp_value).c_str(), ret);
+               uni_printable(dev_virt_id).c_str(), json_shown(dp_value).c_str(), ret);
     return ret;
 }
 

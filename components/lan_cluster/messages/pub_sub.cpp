@@ -12,6 +12,7 @@
 #include "lan_cluster/messages/lan_simple_mq.h"
 #include "lan_cluster/messages/pub_sub_center.h"
 #include "runtime/json_ptr.h"
+#include "runtime/json_shown.h"
 #include "runtime/steps.h"
 #include "runtime/uni_random.h"
 #include "runtime/uni_text.h"
@@ -234,7 +235,7 @@ int lan_pub_sub_mq_publish(const LAN_PUB_SUB_PUB_SVC_S& service, const std::stri
                         : lan_simple_mq_send(state().publish, "",
                                              R"({"topic":)" + json_quoted(service.topic) +
                                                  R"(,"content":)" + content + '}');
-    PR_DEBUG("publish topic[%s], [%s], %d", service.topic.c_str(), uni_printable(content).c_str(),
+    PR_DEBUG("publish topic[%s], [%s], %d", service.topic.c_str(), json_shown(content).c_str(),
              ret);
     return ret;
 }
@@ -256,7 +257,7 @@ int lan_pub_sub_mq_on_push(const std::string& text) {
         return ret;
     }
     PR_DEBUG("recv push topic:%s content:%s src_id:%s", uni_printable(push.topic).c_str(),
-             push.content.c_str(), uni_printable(*push.src_id).c_str());
+             json_shown(push.content).c_str(), uni_printable(*push.src_id).c_str());
     const auto subscription = find(push.topic);
     if (!subscription)
         PR_DEBUG("recv push topic. but no cb func");

@@ -16,6 +16,7 @@
 #include <string>
 #include <string_view>
 
+#include "runtime/json_shown.h"
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
 
@@ -108,7 +109,7 @@ int lan_pub_sub_mq_topic_publish(const LAN_PUB_SUB_TOPIC_S<SENT>& topic, const S
     }
     const int ret = lan_pub_sub_mq_publish(topic.service, content);
     if (ret == OPRT_OK)
-        PR_TRACE("topic publish:[%s]", content.c_str());
+        PR_TRACE("topic publish:[%s]", json_shown(content).c_str());
     else
         PR_ERR("lan_pub_sub_mq_publish ret:%d ", ret);
     return ret;

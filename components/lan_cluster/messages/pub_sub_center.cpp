@@ -11,6 +11,7 @@
 #include "lan_cluster/lan_dev_base.h"
 #include "lan_cluster/messages/lan_simple_mq.h"
 #include "runtime/json_ptr.h"
+#include "runtime/json_shown.h"
 #include "runtime/steps.h"
 #include "runtime/uni_text.h"
 
@@ -115,7 +116,7 @@ int on_publish(const std::string& sender_id, const std::string& text) {
 }
 
 void on_pushed(int result, const std::string& id, const std::string& text, const std::any&) {
-    PR_DEBUG("push to id:%s ret:%d %s", id.c_str(), result, uni_printable(text).c_str());
+    PR_DEBUG("push to id:%s ret:%d %s", id.c_str(), result, json_shown(text).c_str());
 }
 
 void __lan_center_clean(LAN_CLS_ST_E status, const LAN_CLUSTER_NODE_BRIEF_S&) {
@@ -167,7 +168,7 @@ void __lan_pub_sub_mq_sub_local(const std::string& topic, const std::optional<st
 
 int lan_pub_sub_mq_center_push(const std::string& topic, const std::string& content,
                                const std::string& src_id) {
-    PR_DEBUG("push topic:[%s] [%s]", uni_printable(topic).c_str(), uni_printable(content).c_str());
+    PR_DEBUG("push topic:[%s] [%s]", uni_printable(topic).c_str(), json_shown(content).c_str());
     LAN_PUB_SUB_CENTER_S& st = state();
     std::unique_lock lock(st.mtx);
     const auto it = st.topics.find(topic);
@@ -199,7 +200,7 @@ int lan_pub_sub_mq_msgFromJson(const std::string& text, LAN_PUB_SUB_MSG_S& out,
                                bool (*is_whole)(const LAN_PUB_SUB_MSG_S&)) {
     const JSON_PTR root(cJSON_Parse(text.c_str()));
     if (!root) {
-        PR_ERR("ty_cJSON_Parse error:%s", uni_printable(text).c_str());
+        PR_ERR("ty_cJSON_Parse error:%s", json_shown(text).c_str());
         return OPRT_BAD_JSON;
     }
     const cJSON* content = cJSON_GetObjectItem(root.get(), "content");
@@ -207,7 +208,7 @@ int lan_pub_sub_mq_msgFromJson(const std::string& text, LAN_PUB_SUB_MSG_S& out,
         json_string(root.get(), "topic").substr(0, TOPIC_MAX), text_member(root.get(), "param"),
         cJSON_IsObject(content) ? json_text(content) : "", text_member(root.get(), "src_id")};
     if (message.topic.empty() || (is_whole && !is_whole(message))) {
-        PR_ERR("data format error:%s", uni_printable(text).c_str());
+        PR_ERR("data format error:%s", json_shown(text).c_str());
         return LAN_CLS_BAD_FORMAT;
     }
     out = std::move(message);

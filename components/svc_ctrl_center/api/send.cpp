@@ -1,5 +1,6 @@
 #include "svc_ctrl_center/api/send.h"
 
+#include "runtime/json_shown.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "svc_ctrl_center/members.h"
@@ -163,7 +164,7 @@ int rori_ctrl_center_send_raw_dp(std::string_view id, const TY_CTRL_STD_RAW_DP_S
             "{\"" + std::to_string(entry.dp_id) + "\":" + json_quoted(raw_dp.data) + '}';
         std::string command;
         const int ret = send_dps(*dev, json, {}, command);
-        PR_DEBUG("send raw data :%s", ctrl_shown(command).c_str());
+        PR_DEBUG("send raw data :%s", json_shown(command).c_str());
         return ret;
     }
     PR_ERR("pid:%s not found raw dp:%s", dev->pid.c_str(), uni_printable(raw_dp.code).c_str());

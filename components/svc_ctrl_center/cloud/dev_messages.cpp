@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "panel_services/broadcast_proxy.h"
+#include "runtime/json_shown.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "svc_ctrl_center/cloud/fetch.h"
@@ -175,7 +176,7 @@ void __mqc_dev_recv_cb(std::string_view topic, std::string_view payload) {
         return;
     }
     PR_DEBUG(is_mesh ? "recv mq mesh_id: %s result: %s" : "recv mq dev: %s result: %s", id.c_str(),
-             ctrl_shown(root.get()).c_str());
+             json_shown(root.get()).c_str());
     dispatch({id, is_mesh, root.get(), ctrl_object(root.get(), "data")});
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "runtime/json_shown.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "svc_ctrl_center/dp_strategy.h"
@@ -151,7 +152,7 @@ int write(std::span<const TY_CTRL_CUSTOM_DP_S> dps, std::string& json) {
         return OPRT_CTRL_NO_VALID_DP;
     }
     json = text + '}';
-    PR_TRACE("dp compo:%s", ctrl_shown(R"({"dps":)" + json + '}').c_str());
+    PR_TRACE("dp compo:%s", json_shown(R"({"dps":)" + json + '}').c_str());
     return OPRT_OK;
 }
 

@@ -3,6 +3,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
 #include "lan_device/rori_lan_dev.h"
+#include "runtime/json_shown.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "svc_ctrl_center/api/views.h"
@@ -36,7 +37,7 @@ void on_dps(const std::string& dev_id, const std::string& dp_json) {
     if (const int ret =
             rori_ctrl_recv_cmd({CTRL_CHANNEL_LAN, ACTION, dev_id, std::move(report), time}))
         PR_ERR("dev_virt_id:%s rori_ctrl_recv_cmd err:%d dp_value:%s",
-               uni_printable(dev_id).c_str(), ret, ctrl_shown(dp_json).c_str());
+               uni_printable(dev_id).c_str(), ret, json_shown(dp_json).c_str());
 }
 
 void on_available(const std::string& lan_id, bool available) {

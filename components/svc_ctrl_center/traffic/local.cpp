@@ -2,6 +2,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
+#include "runtime/json_shown.h"
 #include "runtime/log_call.h"
 #include "runtime/steps.h"
 #include "runtime/uni_text.h"
@@ -23,7 +24,7 @@ int on_own_report(int, const SF_DP_REPT_S& report) {
     if (!gw_is_self_dev_id(report.dev_id)) text += R"(,"cid":)" + json_quoted(report.dev_id);
     text += '}';
     PR_TRACE("retp post: cid:%s type:%d dp_data_json: %s cnt: %u",
-             std::string(report.dev_id).c_str(), report.type, ctrl_shown(text).c_str(), report.cnt);
+             std::string(report.dev_id).c_str(), report.type, json_shown(text).c_str(), report.cnt);
     const int ret = rori_ctrl_local_post_mq(own_id, text);
     if (ret != OPRT_OK) PR_ERR("rori_ctrl_local_post_mq error: %d", ret);
     return ret;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "runtime/json_shown.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "smart_frame/dp_value.h"
@@ -186,7 +187,7 @@ int __frame_handle_recv_dp(const TY_FRAME_RECV_CMD_S& cmd, const std::string& de
 
 void __frame_recv_cmd_cb(const TY_FRAME_RECV_CMD_S& cmd) {
     PR_DEBUG("recv mq id:%s, type:%d, data:%s", uni_printable(cmd.id).c_str(), cmd.type,
-             ctrl_shown(cmd.cmd_js.get()).c_str());
+             json_shown(cmd.cmd_js.get()).c_str());
     // Before the events: it must not confirm a command that a subscriber sends in answer.
     rori_ctrl_resend_del(cmd.id, cmd.cmd_js.get());
     std::string dev_id;

@@ -3,6 +3,7 @@
 #include <list>
 #include <mutex>
 
+#include "runtime/json_shown.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
 #include "svc_ctrl_center/lanes.h"
@@ -94,7 +95,7 @@ void __rori_ctrl_resend_check() {
         lock.unlock();
 
         PR_NOTICE("dev_id:%s, dps:%s, resend. overtime:%lu, cur_time:%lu", node.dev_id.c_str(),
-                  ctrl_shown(node.command.get()).c_str(),
+                  json_shown(node.command.get()).c_str(),
                   static_cast<unsigned long>(node.overtime_ms / 1000),
                   static_cast<unsigned long>(now_ms / 1000));
         LOG_CALL(st.overtime_cb(node.dev_id, json_text(node.command)));
@@ -122,7 +123,7 @@ int rori_ctrl_resend_add(std::string_view id, std::string_view command) {
     lock.unlock();
 
     PR_DEBUG("list num:%zu, add resend monitoring, communicate:%s, dp_value:%s", num,
-             std::string(id).c_str(), ctrl_shown(command).c_str());
+             std::string(id).c_str(), json_shown(command).c_str());
     return num == 0 ? __rori_ctrl_resend_start(CONFIRM_MS) : OPRT_OK;
 }
 
@@ -142,5 +143,5 @@ void rori_ctrl_resend_del(std::string_view id, const cJSON* report) {
     lock.unlock();
     if (confirmed > 0)
         PR_DEBUG("del resend monitoring, communicate:%s, dp_value:%s", std::string(id).c_str(),
-                 ctrl_shown(report).c_str());
+                 json_shown(report).c_str());
 }

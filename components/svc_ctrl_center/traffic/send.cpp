@@ -1,6 +1,7 @@
 #include "svc_ctrl_center/traffic/send.h"
 
 #include "lan_device/rori_lan_dev.h"
+#include "runtime/json_shown.h"
 #include "runtime/tal_log.h"
 #include "svc_ctrl_center/cloud/notices.h"
 #include "svc_ctrl_center/members.h"
@@ -34,7 +35,7 @@ int rori_add_devid_time_to_dpstr(const RORI_DEV_DATA_S& dev, std::string_view dp
     if (!type.empty()) text += R"(,"type":)" + json_quoted(type);
     if (!mb_id.empty()) text += R"(,"mbid":)" + json_quoted(mb_id) + R"(,"ctype":2)";
     out = text + '}';
-    PR_DEBUG("added buf:%s", ctrl_shown(out).c_str());
+    PR_DEBUG("added buf:%s", json_shown(out).c_str());
     return OPRT_OK;
 }
 

@@ -204,6 +204,22 @@ TEST_F(LanDevice, ANodeGathersItsQueriesAndHearsWhatItWatches) {
     EXPECT_THAT(take("LAN_DP_UP"), IsEmpty());
 }
 
+TEST_F(LanDevice, TheTextsOfCommandsAndReportsStayOutOfTheLog) {
+    const std::string secret = R"({"dps":{"1":true,"24":"OpenSesame"}})";
+    lead_with({"lock"});
+    EXPECT_EQ(rori_lan_dev_dp_send("lock", secret), 0);
+    EXPECT_THAT(take("tcp"), ElementsAre(testing::HasSubstr("OpenSesame")));
+    client_reports("lock", secret);
+    client_answers("lock", secret);
+    cluster_brings("LAN_CNTL_SEND", R"({"cmd":"DP_SEND","dev":"lock","data":)" + secret + '}');
+    cluster_brings("LAN_DP_UP", R"({"dev":"lock","data":)" + secret + '}');
+    cluster_brings("LAN_DP_QUERY_RSP", R"({"dev":"lock","data":)" + secret + '}');
+    cluster_brings("LAN_DP_QUERY_RSP", R"({"dev":"lock","data":)" + secret);  // cut off
+
+    EXPECT_THAT(whole_log(), testing::HasSubstr(R"({"1":true,"24":"***"})"));
+    EXPECT_THAT(whole_log(), testing::Not(testing::HasSubstr("OpenSesame")));
+}
+
 TEST_F(LanDevice, AGatewaysWordChangesOnlyTheDevicesThatItNames) {
     const auto tells = [](const std::string& data) {
         client_brings_request("gw",

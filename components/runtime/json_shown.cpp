@@ -1,0 +1,42 @@
+#include "runtime/json_shown.h"
+
+#include "runtime/json_ptr.h"
+#include "runtime/uni_text.h"
+
+namespace {
+
+constexpr char HIDDEN[] = "***";
+constexpr std::string_view VALUES = "dps";
+constexpr std::string_view KEY = "localKey";
+
+bool is_named(const cJSON* item, std::string_view name) {
+    return item->string && item->string == name;
+}
+
+void hide_secrets(cJSON* parent) {
+    cJSON* item = nullptr;
+    cJSON_ArrayForEach(item, parent) {
+        if (!cJSON_IsString(item))
+            hide_secrets(item);
+        else if (is_named(parent, VALUES) || is_named(item, KEY))
+            cJSON_SetValuestring(item, HIDDEN);
+    }
+}
+
+std::string without_secrets(const JSON_PTR& copy) {
+    hide_secrets(copy.get());
+    return json_text(copy);
+}
+
+}  // namespace
+
+std::string json_shown(const cJSON* message) {
+    return without_secrets(JSON_PTR(cJSON_Duplicate(message, true)));
+}
+
+std::string json_shown(std::string_view message) {
+    if (message.find(VALUES) == message.npos && message.find(KEY) == message.npos)
+        return uni_printable(message);
+    const JSON_PTR copy(cJSON_ParseWithLength(message.data(), message.size()));
+    return copy ? without_secrets(copy) : HIDDEN;
+}

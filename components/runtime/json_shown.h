@@ -1,0 +1,14 @@
+// A JSON message as it may stand in a log line.
+//
+// The texts in "dps" may be the passwords of a lock, so they become "***", at any depth, and
+// so does a "localKey". Pure; any thread.
+#pragma once
+
+#include <cjson/cJSON.h>
+
+#include <string>
+#include <string_view>
+
+std::string json_shown(const cJSON* message);
+// A text that is no JSON, but names one of the two members, is "***" as a whole.
+std::string json_shown(std::string_view message);
