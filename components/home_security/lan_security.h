@@ -1,4 +1,7 @@
 // Mode and alarm, shared with the other gateways of the home. Nothing is repeated.
+//
+// Call from any thread, with no lock of home security held; nothing waits. The
+// handlers run on "lan_rpc". Publishing gives -2 before the init.
 #pragma once
 
 #include <cstdint>
@@ -24,7 +27,7 @@ struct LAN_SECURITY_CBS_S {
     std::function<int(const LAN_SECURITY_MODE_S&)> mode;
     std::function<int(const LAN_SECURITY_ALARM_S&)> alarm;
 };
-int lan_security_pub_sub_init(LAN_SECURITY_CBS_S cbs);
+int lan_security_pub_sub_init(LAN_SECURITY_CBS_S cbs);  // after the cluster's start; once
 
 int lan_security_mode_set(const LAN_SECURITY_MODE_S& mode);
 int lan_alarm_state_set(const LAN_SECURITY_ALARM_S& alarm);

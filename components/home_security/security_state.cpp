@@ -12,6 +12,7 @@
 namespace {
 
 constexpr int64_t SECOND_MS = 1000;
+constexpr int64_t CLOCK_SET_AFTER = 1603940058;  // earlier times count from a start
 
 // --- sids: "c" or "d", the POSIX time, a sequence number
 
@@ -42,7 +43,6 @@ SID_S numbers_of(std::string_view sid) {
 
 // Why a command counts as newer than the last one of its kind; null: it doesn't.
 const char* why_newer(const SID_S& sid, const SID_S& last, bool is_cloud) {
-    constexpr int64_t CLOCK_SET_AFTER = 1603940058;  // earlier times count from a start
     constexpr int64_t SAME_TIME_S = 2;
     constexpr int64_t WRAPPED = 10;
     if ((sid.time > CLOCK_SET_AFTER) != (last.time > CLOCK_SET_AFTER) ||
@@ -183,7 +183,9 @@ uint32_t SecurityEvent::arm(const SECURITY_MODE_CMD_S& cmd, uint32_t delay_s,
         stop_arm_delay(cmd.tid);
         return 0;
     }
-    if (cmd.trigger_time != 0 && cmd.trigger_time < now_.posix)
+    // Another gateway's clock may never have been set.
+    const int64_t earliest = cmd.from == SECURITY_FROM_CLUSTER ? CLOCK_SET_AFTER : 0;
+    if (cmd.trigger_time > earliest && cmd.trigger_time < now_.posix)
         delay_s -= std::min(delay_s, now_.posix - cmd.trigger_time);
     PR_DEBUG("Home security alarm after %us.", delay_s);
     st_.arm_tid = cmd.tid;

@@ -208,9 +208,7 @@ int lan_dev_base_module_init(std::string_view gw_id) {
     };
     STATE_S& st = state();
     const std::lock_guard lock(st.start_mtx);
-    for (; st.steps_done < std::size(steps); st.steps_done++)
-        if (const int ret = run_steps({&steps[st.steps_done], 1}); ret != OPRT_OK) return ret;
-    return OPRT_OK;
+    return resume_steps(steps, st.steps_done);
 }
 
 int lan_master_dyn_enable_set(bool enable) {

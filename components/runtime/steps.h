@@ -21,3 +21,10 @@ inline int run_steps(std::span<const STEP_S> steps) {
     }
     return 0;
 }
+
+// The same from the step `done` on, which it moves past each that succeeds.
+inline int resume_steps(std::span<const STEP_S> steps, size_t& done) {
+    for (; done < steps.size(); ++done)
+        if (const int ret = run_steps(steps.subspan(done, 1)); ret != 0) return ret;
+    return 0;
+}

@@ -95,8 +95,7 @@ END run_toggle(WALK_S&, const ACTION_S& action) {
 }
 
 END run_dp_step(WALK_S&, const ACTION_S& action) {
-    DP_STEP_S by = action.step;
-    by.step = by.step * by.max / 100;
+    const DP_STEP_S by = scene_linkage_step_amount(action.step);
     (void)scene_linkage_dp_step(DP_CMD_AUTOMATION, action.cid, action.dpid, by, action.check);
     return GO_ON;
 }

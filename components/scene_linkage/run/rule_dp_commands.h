@@ -21,6 +21,11 @@ int scene_linkage_dp_cmd_send(DP_CMD_TYPE_E from, JSON_PTR cmd, bool check);
 // The opposite of the value on its way, else of the current one, else true. -1: no
 // such DP. One that is no bool is left alone, with 0.
 int scene_linkage_toggle(DP_CMD_TYPE_E from, const std::string& cid, uint8_t dpid, bool check);
+// From a rule's step, which is a percentage of its `max`.
+inline DP_STEP_S scene_linkage_step_amount(DP_STEP_S step) {
+    step.step = step.step * step.max / 100;
+    return step;
+}
 // Here `step.step` is the amount. An unknown value counts as the middle of the range.
 // -1: no such DP, or it is no number.
 int scene_linkage_dp_step(DP_CMD_TYPE_E from, const std::string& cid, uint8_t dpid,

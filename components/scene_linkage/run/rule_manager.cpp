@@ -7,6 +7,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "home_security/needs.h"
+#include "lan_cluster/lan_cluster.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "scene_linkage/cloud/exe_log.h"
@@ -94,6 +95,8 @@ void on_tick() {
     }
     std::vector<RULE_EXE_S*> passed;
     for (const int type : {LINKAGE_OWN, LINKAGE_CLUSTER}) {
+        // Every gateway has the cluster's rules, and their time must come only once.
+        if (type == LINKAGE_CLUSTER && lan_cluster_role().status != LAN_CLS_ST_MASTER) continue;
         for (const RULE_EXE_PTR& exe : rule_index_all(type) | std::views::reverse) {
             if (!exe->rule->cond_set || !exe->rule->cond_set->has_timer) continue;
             if (tell) PR_DEBUG("linkage:%s has timer. detect", exe->name());

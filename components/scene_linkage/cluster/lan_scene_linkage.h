@@ -1,0 +1,20 @@
+// Joins the rules to the cluster. Rules that span gateways run on the master: it sees
+// the reports of all, and sends each action to the gateway of its device. When that
+// gateway has twice not answered, commands and scenes also go by the cloud, so they
+// may come twice.
+//
+// The gateway manager calls two functions of svc_gw_base/needs.h, from any thread:
+//   lan_scene_linkage_init            starts the rules too. After a failure the next
+//                                     call goes on at the step that failed; until then
+//                                     actions for other gateways fail.
+//   lan_scene_linkage_master_stat_cb  the cloud has come or gone
+#pragma once
+
+#include <string_view>
+
+#include "svc_gw_base/needs.h"
+
+// The way by the cloud; the results of gw_mq_ctrl_send.
+int lan_mq_ctrl_init();
+int lan_mq_ctrl_send_dp_cmd(std::string_view gw_id, std::string_view cmd);
+int lan_mq_ctrl_send_scene(std::string_view gw_id, std::string_view scene_id);
