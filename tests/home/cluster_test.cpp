@@ -56,6 +56,19 @@ protected:
         });
     }
 
+    bool all_report(const std::string& mode) {
+        const auto reports = [&](int rank) {
+            const std::string state = R"("state":")" + mode + '"';
+            while (const JSON_PTR told = cloud_.wait_message(id(rank), CLOUD_SECURITY_REPORT, 3000))
+                if (json_text(told).find(state) != std::string::npos) return true;
+            return false;
+        };
+        for (int rank = 0; rank < 3; rank++)
+            if (id(rank) != cloud_.device_id() && !reports(rank))
+                return false;  // `arm` takes its own
+        return true;
+    }
+
     std::vector<Machine*> ranked_;
 };
 
@@ -120,6 +133,41 @@ TEST_F(Cluster, CarriesATopicPastAMasterThatIsSwitchedOff) {
     ASSERT_TRUE(leads(0, {1, 2}));
     ASSERT_TRUE(reaches(2, 1, "first-master") && reaches(1, 0, "to-first-master"));
     EXPECT_FALSE(gateway(0).logged("heard without-it"));
+}
+
+TEST_F(Cluster, RunsARuleFromMemberToMemberAndArmsAll) {
+    ASSERT_TRUE(open(CLOCK_FAST, {}, HOME_CLUSTER) && start_three("fast_master"));
+    ASSERT_TRUE(leads(0, {1, 2}) && syncs(0, 1) && syncs(0, 2));
+    const std::string follower = id(1), source = id(2);
+    for (const std::string value : {"true", "false"})
+        ASSERT_EQ(type("rule add " + value + " when " + source + " 1 == " + value + " then " +
+                       follower + " 1 " + value)
+                      .text,
+                  "200\n");
+    const auto set = [&](const std::string& gw, const std::string& value) {
+        return type("phone set " + gw + " 1 " + value).status == 0;
+    };
+    const auto shows = [&](const std::string& value) {
+        return type("phone get " + follower).text.find(" 1 = " + value) != std::string::npos;
+    };
+    const auto follows = [&](const std::string& value) {
+        return set(source, value) && eventually([&] { return shows(value); });
+    };
+
+    // Until all have subscribed, a mode may miss one of them.
+    ASSERT_TRUE(eventually([&] {
+        const bool armed = type("arm 0").status == 0 && all_report("1");
+        return type("disarm").status == 0 && all_report("0") && armed;
+    }));
+
+    ASSERT_EQ(type("cloud off").status, 0);
+    ASSERT_TRUE(follows("true") && follows("false"));
+
+    ASSERT_EQ(type("cloud on").status, 0);
+    const std::string apart = "apart " + id(0) + ' ' + follower;
+    ASSERT_EQ(type(apart + " on").status, 0);
+    ASSERT_TRUE(follows("true"));
+    EXPECT_TRUE(gateway(0).logged("lan_msg_resend cnt [2]"));
 }
 
 TEST_F(Cluster, TheOneGatewayKeepsRadioAndPhoneOnTheBridgeAndForgetsTheOthersWhenItLeaves) {

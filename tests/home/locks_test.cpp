@@ -12,8 +12,8 @@ using testing::HasSubstr;
 
 class ZigbeeServices : public HomeTest {
 protected:
-    void begin(const char* program = "fast_master") {
-        ASSERT_TRUE(open() && home_.configure(R"({"log_level":4})") && start(program) && join());
+    void begin() {
+        ASSERT_TRUE(open() && home_.configure(R"({"log_level":4})") && start() && join());
         ASSERT_TRUE(gateway_.wait_log("rori_zigbee_init_commplete_process finish"));
     }
 
@@ -123,7 +123,7 @@ TEST_F(ZigbeeServices, TheCloudKeysALockAndSendsFingerprints) {
 }
 
 TEST_F(ZigbeeServices, AnMcuTakesLongValuesAndFirmware) {
-    ASSERT_NO_FATAL_FAILURE(begin("mcu_updater"));
+    ASSERT_NO_FATAL_FAILURE(begin());
     ASSERT_NO_FATAL_FAILURE(pair("mcu", "0x0ad00200"));
     const std::string id = id_of("mcu1");
     const auto shows = [&](const char* version) {
@@ -145,7 +145,7 @@ TEST_F(ZigbeeServices, AnMcuTakesLongValuesAndFirmware) {
     EXPECT_EQ(query->payload(), (RADIO_BYTES{0, 0, 2}));
 
     std::ofstream("/tmp/image") << text_of(bytes);
-    ASSERT_TRUE(gateway_.type(id + " 1.1.0 /tmp/image"));
+    ASSERT_EQ(type("upgrade mcu1 /tmp/image 1.1.0 9").status, 0);
     EXPECT_TRUE(shows("MCU 1.1.0"));
     EXPECT_EQ(radio_.state(id)->file, bytes);
 }

@@ -44,10 +44,10 @@ TEST_F(Prompt, SendsWhatTheSchemaAllowsAndSaysWhatIsWrongWithTheRest) {
         {"list", 0, "\n    1 = true "},
         {"list", 0, "enum: one of low, 1\n"},
         {R"(send gw 5 {"dps": {"1": "on"}})", 0, R"(command  gw 1 = "on")"},
-        {"upgrade nosuchfile 2.0.0", 2, "nosuchfile is no file"},
+        {"upgrade gw nosuchfile 2.0.0", 2, "nosuchfile is no file"},
         {R"(script {"fial":1})", 2, "has no \"fial\""},
         {R"(script {"answer":[1]})", 2, "\"answer\" takes"},
-        {"upgrade README.md 2.0.0", 0, "offered"},
+        {"upgrade gw README.md 2.0.0", 0, "offered"},
         {R"(script {"fail":3})", 0, ""},
     };
     for (const auto& c : cases) {

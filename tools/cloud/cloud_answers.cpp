@@ -17,6 +17,8 @@ std::span<const CLOUD_FAMILY_S* const> cloud_families() {
         &CLOUD_DATA_POINTS,      //
         &CLOUD_GROUPS,           //
         &CLOUD_LOCKS,            //
+        &CLOUD_MESH,             //
+        &CLOUD_MIRROR,           //
         &CLOUD_REMOTES,          //
         &CLOUD_REPLACEMENT,      //
         &CLOUD_RULES,            //
@@ -56,6 +58,11 @@ bool cloud_hear(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, int protocol, const cJS
         }
     }
     return heard;
+}
+
+std::string cloud_subject(const CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S& call) {
+    const std::string id = json_string(call.body, "subId");
+    return id.empty() ? gw.dev_id : id;
 }
 
 CLOUD_ANSWER_S cloud_result(const JSON_PTR& json) {

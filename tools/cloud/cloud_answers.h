@@ -52,6 +52,8 @@ extern const CLOUD_FAMILY_S CLOUD_CLUSTER;
 extern const CLOUD_FAMILY_S CLOUD_DATA_POINTS;
 extern const CLOUD_FAMILY_S CLOUD_GROUPS;
 extern const CLOUD_FAMILY_S CLOUD_LOCKS;
+extern const CLOUD_FAMILY_S CLOUD_MESH;
+extern const CLOUD_FAMILY_S CLOUD_MIRROR;
 extern const CLOUD_FAMILY_S CLOUD_REMOTES;
 extern const CLOUD_FAMILY_S CLOUD_REPLACEMENT;
 extern const CLOUD_FAMILY_S CLOUD_RULES;
@@ -76,6 +78,8 @@ bool cloud_answer(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S& c
 bool cloud_hear(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, int protocol, const cJSON* data);
 
 // For the families.
+// The device that a request is about: its "subId", else the gateway.
+std::string cloud_subject(const CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S& call);
 CLOUD_ANSWER_S cloud_result(const JSON_PTR& json);
 CLOUD_ANSWER_S cloud_failure(const char* error_code);
 CLOUD_ANSWER_S cloud_says_true(CLOUD_HOME_S&, CLOUD_GATEWAY_S&, const CLOUD_CALL_S&);
@@ -89,6 +93,10 @@ std::string cloud_schema_id(const std::string& pid);
 // -2: "TPID" or "FVer" is missing, or unfit for a file's name.
 std::string cloud_trans_path(const std::string& dir, const std::string& pid);
 int cloud_trans_put(const std::string& dir, const std::string& text);
+
+// "toResId", "dpMapping" and "devMapping" for the pairs of one source.
+JSON_PTR cloud_mirror_rule(std::span<const CLOUD_MIRROR_S> pairs);
+std::string cloud_mesh_key(const std::string& seed);  // 32 hex digits
 
 // The schema of unknown products: a switch (1) and a value (2).
 extern const char* const CLOUD_DEFAULT_SCHEMA;

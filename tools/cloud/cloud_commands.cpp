@@ -29,6 +29,7 @@ TOPICS cloud_commands(StandInCloud& cloud) {
         cloud_gateway_commands(cloud), cloud_lock_commands(cloud),
         cloud_group_commands(cloud),   cloud_security_commands(cloud),
         cloud_screen_commands(cloud),  cloud_replacement_commands(cloud),
+        cloud_coupling_commands(cloud),
     };
 }
 

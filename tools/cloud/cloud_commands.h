@@ -10,6 +10,7 @@
 
 TOPICS cloud_commands(StandInCloud& cloud);
 
+TOPIC_S cloud_coupling_commands(StandInCloud& cloud);
 TOPIC_S cloud_device_commands(StandInCloud& cloud);
 TOPIC_S cloud_group_commands(StandInCloud& cloud);
 TOPIC_S cloud_security_commands(StandInCloud& cloud);

@@ -32,6 +32,7 @@ void add_gateway(cJSON* gateways, const CLOUD_GATEWAY_S& gw) {
     cJSON_AddBoolToObject(item, "panel", gw.panel);
     cJSON_AddBoolToObject(item, "bound", gw.bound);
     cJSON_AddBoolToObject(item, "resetFactory", gw.reset_factory);
+    cJSON_AddNumberToObject(item, "capability", gw.capability);
 }
 
 void add_device(cJSON* devices, const std::string& id, const CLOUD_DEVICE_S& device) {
@@ -43,6 +44,7 @@ void add_device(cJSON* devices, const std::string& id, const CLOUD_DEVICE_S& dev
     cJSON_AddNumberToObject(item, "type", device.type);
     cJSON_AddBoolToObject(item, "online", device.online);
     cJSON_AddStringToObject(item, "mcuVersion", device.mcu_version.c_str());
+    cJSON_AddStringToObject(item, "zigbeeVersion", device.zigbee_version.c_str());
     cJSON* dps = cJSON_AddObjectToObject(item, "dps");
     for (const auto& [dp, value] : device.dps) json_add(dps, std::to_string(dp).c_str(), value);
 }
@@ -56,6 +58,7 @@ CLOUD_GATEWAY_S read_gateway(const cJSON* item) {
     gw.panel = cJSON_IsTrue(cJSON_GetObjectItem(item, "panel"));
     gw.bound = cJSON_IsTrue(cJSON_GetObjectItem(item, "bound"));
     gw.reset_factory = cJSON_IsTrue(cJSON_GetObjectItem(item, "resetFactory"));
+    gw.capability = json_int(item, "capability");
     return gw;
 }
 
@@ -68,6 +71,7 @@ CLOUD_DEVICE_S read_device(const cJSON* item) {
     device.type = json_int(item, "type");
     device.online = !cJSON_IsFalse(cJSON_GetObjectItem(item, "online"));
     device.mcu_version = json_string(item, "mcuVersion");
+    device.zigbee_version = json_string(item, "zigbeeVersion");
     const cJSON* dp = nullptr;
     cJSON_ArrayForEach(dp, cJSON_GetObjectItem(item, "dps"))
         device.dps[atoi(dp->string)] = json_text(dp);

@@ -32,6 +32,7 @@ struct CLOUD_GATEWAY_S {
     bool panel = false;  // a wall panel, which the cloud treats as a gateway
     bool bound = false;
     bool reset_factory = false;  // its activation says that its old home was reset
+    int capability = 0;          // that its activation grants
 };
 
 struct CLOUD_REPORT_S {
@@ -45,6 +46,14 @@ struct CLOUD_BUTTON_S {
     bool operator==(const CLOUD_BUTTON_S&) const = default;
 };
 
+constexpr int CLOUD_CAPABILITY_MESH = 0x8000;
+
+// Types of sub-devices. The last two are types of firmware too.
+constexpr int CLOUD_MESH_DEVICE = 1;
+constexpr int CLOUD_MATTER_DEVICE = 6;
+constexpr int CLOUD_ZIGBEE_DEVICE = 3;
+constexpr int CLOUD_MCU = 9;
+
 struct CLOUD_DEVICE_S {
     std::string gw;    // device id of its gateway; its own for a gateway
     std::string name;  // as the people of the home call it
@@ -54,7 +63,8 @@ struct CLOUD_DEVICE_S {
     int type = 0;                         // of a sub-device, as its gateway numbers them
     bool online = true;                   // as its gateway has told; a gateway by its session
     std::string mcu_version = {};         // as told; empty: it has none, or has not told
-    std::set<std::string> groups = {};    // the same
+    std::string zigbee_version = {};      // the same; of a gateway: that of its radio
+    std::set<std::string> groups = {};    // as told too
     int joined = 0;                       // a newer device has a higher number; 0: just now
     bool hidden = false;                  // on wall panels
     std::map<int, std::string> dp_names = {};
@@ -130,6 +140,21 @@ struct CLOUD_ARCHIVE_S {
     std::string key;
 };
 
+constexpr char CLOUD_MIRROR_GROUP[] = "gid_";  // and its number, as a target
+
+enum CLOUD_MIRROR_WAY_E : int { CLOUD_MIRROR_FORWARD, CLOUD_MIRROR_BACKWARD, CLOUD_MIRROR_BOTH };
+
+// Two data points that follow each other.
+struct CLOUD_MIRROR_S {
+    std::string from;
+    int from_dp = 0;
+    std::string to;
+    int to_dp = 0;
+    CLOUD_MIRROR_WAY_E way = CLOUD_MIRROR_BOTH;
+
+    bool operator==(const CLOUD_MIRROR_S&) const = default;
+};
+
 struct CLOUD_HOME_S {
     uint32_t serial = 0;  // of the last message sent
     std::string listen;   // where the cloud ran the last time
@@ -140,8 +165,10 @@ struct CLOUD_HOME_S {
     std::map<std::string, CLOUD_REMOTE_S> remotes;  // by node id
     std::vector<CLOUD_LOCK_ITEM_S> passwords, fingers;
     std::map<std::string, std::vector<CLOUD_VALUE_S>> scenes;  // by cloud_scene_name
-    std::string delay_times;     // of home security, as they were last sent; empty: never
-    int64_t timers_changed = 0;  // posix seconds
+    std::string delay_times;  // of home security, as they were last sent; empty: never
+    std::vector<CLOUD_MIRROR_S> mirrors;
+    std::map<std::string, std::string> offers;  // of firmware, by device; not saved
+    int64_t timers_changed = 0;                 // posix seconds
     std::string timers = "[]";
     std::map<int, CLOUD_ROOM_S> rooms;           // by id
     int last_joined = 0;                         // this and the next: only while the cloud runs

@@ -163,7 +163,8 @@ int main(int argc, char** argv) {
     if (words.empty()) words = {"help"};
     // The cloud runs in another directory.
     const bool names_file = words[0] == "add" || words[0] == "upgrade" || words[0] == "trans";
-    const size_t file = words.size() > 1 && words[1] == "--panel" ? 2 : 1;
+    const size_t file =
+        words[0] == "upgrade" || (words.size() > 1 && words[1] == "--panel") ? 2 : 1;
     if (names_file && words.size() > file) words[file] = fs::absolute(words[file]);
 
     StandInCloud unstarted;

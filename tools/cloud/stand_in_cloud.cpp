@@ -28,7 +28,6 @@ constexpr int REMOVE_DEVICE = 8;
 constexpr int UPGRADE = 15;
 constexpr int GATEWAY_REQUEST = 55;
 constexpr int PERMIT_JOIN = 200;
-constexpr const char* UPGRADE_API = "rori.device.upgrade.silent.get";
 
 constexpr int START_WAIT_MS = 10000;
 
@@ -437,7 +436,7 @@ int StandInCloud::trans(const std::string& text) {
 }
 
 int StandInCloud::upgrade(std::string_view device, const std::string& path,
-                          std::string_view version) {
+                          std::string_view version, const CLOUD_UPGRADE_S& how) {
     CLOUD_STATE_S& st = *st_;
     const TARGET_S to = find_target(st, device);
     std::string key;
@@ -447,11 +446,13 @@ int StandInCloud::upgrade(std::string_view device, const std::string& path,
     }
     const std::string bytes = cloud_read_file(path);
     if (key.empty() || bytes.empty()) return -2;
-    const std::string at = put_file(fs::path(path).filename().string(), bytes);
+    std::string served = bytes;
+    if (how.spoilt) served[served.size() / 2] ^= 1;
+    const std::string at = put_file(fs::path(path).filename().string(), served);
     if (at.empty()) return -2;
 
     const JSON_PTR info(cJSON_CreateObject());
-    cJSON_AddNumberToObject(info.get(), "firmwareType", 0);
+    cJSON_AddNumberToObject(info.get(), "firmwareType", how.type);
     cJSON_AddStringToObject(info.get(), "version", std::string(version).c_str());
     cJSON_AddStringToObject(info.get(), "url", at.c_str());
     cJSON_AddNumberToObject(info.get(), "size", static_cast<double>(bytes.size()));
@@ -459,8 +460,11 @@ int StandInCloud::upgrade(std::string_view device, const std::string& path,
     cJSON_AddStringToObject(info.get(), "hmac", digest.c_str());
     if (to.device != to.gw) cJSON_AddStringToObject(info.get(), "cid", to.device.c_str());
     const std::string text = json_text(info);
-    const int ret = answer(UPGRADE_API, text);
-    return ret ? ret : send(device, UPGRADE, text);
+    {
+        const std::lock_guard lock(st.mtx);
+        st.home.offers[to.device] = text;
+    }
+    return send(device, UPGRADE, text);
 }
 
 JSON_PTR StandInCloud::wait_request(std::string_view api, int timeout_ms,

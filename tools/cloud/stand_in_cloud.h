@@ -76,6 +76,11 @@ struct CLOUD_RULE_OPTIONS_S {
     std::string gateway = "gw";
 };
 
+struct CLOUD_UPGRADE_S {
+    int type = 0;         // a gateway's own; or CLOUD_ZIGBEE_DEVICE, CLOUD_MCU
+    bool spoilt = false;  // one byte is changed on the server
+};
+
 using CLOUD_TELL_CB = std::function<void(const std::string& line)>;
 
 constexpr int CLOUD_WAIT_MS = 10000;
@@ -145,6 +150,7 @@ public:
     int role(std::string_view gateway, bool on, std::string* line = nullptr);
     // The gateway's next activation says "resetFactory". Call it after `remove`.
     int reset_factory();
+    int grant(int capability);                                    // at its next activation
     int rename(std::string_view id, std::string_view name);       // -2: no such device
     std::string device_id(std::string_view device = "gw") const;  // whole id; empty: unknown
     // Of the device's gateway, as phones get it. A secret; empty: unknown.
@@ -195,6 +201,15 @@ public:
     // The code of the rule as it is now, such as "200"; empty when the time is over.
     std::string wait_takeover(const std::string& id, int timeout_ms = CLOUD_WAIT_MS);
 
+    // Mirrored data points. These give the gateway's "ack"; -1: none came, -2: no such
+    // device. Without `tell` it is as if the gateway were offline.
+    int mirror_add(CLOUD_MIRROR_S pair, bool tell = true);
+    int mirror_remove(const std::string& from, const std::string& to = "", bool tell = true);
+    int mirror_sync(std::string* line = nullptr);  // 0: the gateway is asked to fetch all
+
+    // Hands the gateway a CLOUD_MESH_DEVICE or a CLOUD_MATTER_DEVICE. -2: the id is taken.
+    int adopt(int type, const std::string& id, std::string* line = nullptr);
+
     // Messages to a gateway; 0 once the broker has them. `data` is JSON text;
     // `members` is a JSON object whose members stand beside "data". `line`, here
     // and below, takes the line that the cloud told about it.
@@ -203,8 +218,10 @@ public:
     // The value is JSON text; what is none counts as a string. Reports of this DP
     // from before are forgotten, so that a wait finds the answer.
     int set(std::string_view device, int dp, std::string_view value, std::string* line = nullptr);
-    // Offers the file as the next firmware of the device (protocol 15).
-    int upgrade(std::string_view device, const std::string& path, std::string_view version);
+    // Offers the file as the next firmware of the device (protocol 15), and once more
+    // at its next check, unless it has told this version by then.
+    int upgrade(std::string_view device, const std::string& path, std::string_view version,
+                const CLOUD_UPGRADE_S& how = {});
 
     // Groups and scenes. Answers and reports from before are forgotten, so that a wait
     // finds the new ones. -2: no such device, or a group without members.

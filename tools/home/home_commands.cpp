@@ -58,6 +58,13 @@ void do_cable(Home& home, const WORDS& args, std::ostream& out) {
     out << machine.place.name << (on ? " is on the network\n" : " is cut off\n");
 }
 
+void do_apart(Home& home, const WORDS& args, std::ostream& out) {
+    const bool on = command_on_or_off(args[2]);
+    for (const Machine* machine : {&machine_of(home, args[0]), &machine_of(home, args[1])})
+        if (!set_machine_apart(machine->place, on)) command_fail("is its cable off?");
+    out << (on ? "they don't hear each other\n" : "they hear each other\n");
+}
+
 void do_power(Home& home, const WORDS& args, std::ostream& out) {
     Machine& machine = machine_of(home, args[0]);
     const bool on = command_on_or_off(args[1]);
@@ -173,6 +180,8 @@ TOPIC_S own_commands(Home& home) {
              "power panel off", command_on(home, do_power)},
             {"cable", "DEVICE off|on", "cut it off from the others and the cloud",
              "cable panel off", command_on(home, do_cable)},
+            {"apart", "DEVICE DEVICE on|off", "part two gateways from each other alone",
+             "apart gw1 gw2 on", command_on(home, do_apart)},
             {"cloud off", "", "stop the cloud and its broker", "cloud off",
              command_on(home, do_cloud_off)},
             {"cloud on", "", "start them and wait for the gateway", "cloud on",

@@ -134,6 +134,11 @@ bool plug_machine(const MACHINE_S& machine, bool on) {
     return shell("ip link set dev " + machine.port + (on ? " master bridge0" : " nomaster"));
 }
 
+bool set_machine_apart(const MACHINE_S& machine, bool on) {
+    return shell("ip link set dev " + machine.port + " type bridge_slave isolated " +
+                 (on ? "on" : "off"));
+}
+
 std::string machine_root(const MACHINE_S& machine) {
     return machine.own_folders ? "/machines/" + machine.name : "";
 }

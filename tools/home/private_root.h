@@ -43,6 +43,8 @@ struct MACHINE_S {
 bool add_machine(const MACHINE_S& machine);  // its folders keep what they have
 bool add_address(const MACHINE_S& machine, const std::string& ip);  // one more
 bool plug_machine(const MACHINE_S& machine, bool on);
+// Those that are apart hear all but each other, until they are plugged anew.
+bool set_machine_apart(const MACHINE_S& machine, bool on);
 std::string machine_root(const MACHINE_S& machine);       // where its folders are seen here
 std::string machine_namespace(const MACHINE_S& machine);  // for setns
 // Put before a command, runs that there, in the same process.

@@ -61,7 +61,8 @@ int check_call(std::string_view id, std::string_view text) {
 
 // --- sending
 
-int __lan_msg_send(LAN_SIMPLE_MQ_SVC_S STATE_S::*service, std::string_view gw_id, std::string text) {
+int __lan_msg_send(LAN_SIMPLE_MQ_SVC_S STATE_S::*service, std::string_view gw_id,
+                   std::string text) {
     const int ret = lan_simple_mq_send(get(service), gw_id, std::move(text));
     if (ret != 0) PR_ERR("__lan_msg_send %d", ret);
     return ret;

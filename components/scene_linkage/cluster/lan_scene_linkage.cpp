@@ -7,8 +7,8 @@
 #include "lan_cluster/lan_cluster.h"
 #include "lan_cluster/messages/dp_query.h"
 #include "runtime/log_call.h"
-#include "runtime/steps.h"
 #include "runtime/plat_clock.h"
+#include "runtime/steps.h"
 #include "runtime/uni_random.h"
 #include "runtime/uni_text.h"
 #include "scene_linkage/cloud/rule_sync.h"
@@ -140,7 +140,8 @@ int follow_cluster() {
 int lan_scene_linkage_init(std::string_view gw_id) {
     const STEP_S steps[] = {
         {"lan_mq_ctrl_init ", enter_hooks},
-        {"lan_scene_linkage_base_init error:", [gw_id] { return lan_scene_linkage_base_init(gw_id); }},
+        {"lan_scene_linkage_base_init error:",
+         [gw_id] { return lan_scene_linkage_base_init(gw_id); }},
         {"lan_cluster_state_cb_reg ", follow_cluster},
     };
     STATE_S& st = state();

@@ -79,7 +79,9 @@ int dpstep_action_execute(const cJSON* message) {
     PR_DEBUG("dp step execute.");
     const cJSON* cmd = command_of(message);
     const auto target = target_of(cmd);
-    const auto has = [cmd](const char* name) { return cJSON_IsNumber(cJSON_GetObjectItem(cmd, name)); };
+    const auto has = [cmd](const char* name) {
+        return cJSON_IsNumber(cJSON_GetObjectItem(cmd, name));
+    };
     if (!target || !has("min") || !has("max") || !has("step") || !has("type")) {
         PR_ERR("parse json error");
         return OPRT_INVALID_PARM;

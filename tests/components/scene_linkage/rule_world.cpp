@@ -66,7 +66,7 @@ std::string object(const std::string& members, const std::string& more) {
 }
 
 int take_command(DP_CMD_TYPE_E from, JSON_PTR cmd) {
-    EXPECT_EQ(from, DP_CMD_AUTOMATION);
+    EXPECT_EQ(from, world.command_source);
     const std::string group = json_string(cmd.get(), "mbid");
     note("cmd " + json_string(cmd.get(), "cid") + ' ' +
          json_text(cJSON_GetObjectItem(cmd.get(), "dps")) + (group.empty() ? "" : " to " + group));

@@ -39,6 +39,7 @@ struct RULE_WORLD_S {
     // By the API's name without "rori.device.linkage.". Gets the usual answer.
     std::map<std::string, std::function<ANSWER_S(ANSWER_S usual)>> answers;
     std::string offline_device;
+    DP_CMD_TYPE_E command_source = DP_CMD_AUTOMATION;  // that commands must have
 };
 extern RULE_WORLD_S world;
 

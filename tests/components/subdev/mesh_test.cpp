@@ -1,10 +1,12 @@
 // Mesh and Matter: keys, devices that the cloud hands over, and groups at a scripted host.
+#include <filesystem>
 #include <set>
 
 #include "components/subdev/subdev_world.h"
 #include "runtime/bytes.h"
 #include "runtime/event_bus.h"
 #include "runtime/uni_codec.h"
+#include "storage/rori_ws_db.h"
 #include "storage/store_file.h"
 #include "subdev/cloud/subdev_bind.h"
 #include "subdev/cloud/subdev_list.h"
@@ -232,10 +234,13 @@ TEST_F(Subdev, MeshKeysAreCheckedStoredAndForgotten) {
     }
 
     answer(API_KEYS, {keys()});
-    store_fault_set(1, STORE_FAULT_E::fail);
+    // Not a counted fault, which another store's backup could use up.
+    const std::filesystem::path in_the_way = wd_common_get_path() + "rori_user.db_bak_new";
+    ASSERT_TRUE(create_directory(in_the_way));
     ASSERT_EQ(gw_subdev_sigmesh_sync(), 0);
     pass(100);
     EXPECT_EQ(subdev_sigmesh_get_key(got), OPRT_COM_ERROR);
+    remove(in_the_way);
     pass(5000, 5000);
     ASSERT_EQ(subdev_sigmesh_get_key(got), 0);
     EXPECT_THAT(got, testing::FieldsAre(KEY, KEY, 0x7F01));

@@ -228,6 +228,8 @@ TEST_F(Cloud, OffersFirmware) {
     const std::string key = json_string(cJSON_GetObjectItem(keys.json.get(), "result"), "secKey");
     EXPECT_EQ(json_string(info, "hmac"), cloud_hex(cloud_file_digest(key, cloud_sha256("hello"))));
     EXPECT_EQ(cloud.get_file("new.bin"), "hello");
+    const API_ANSWER_S again = gw->request("rori.device.upgrade.silent.get");
+    EXPECT_FALSE(cJSON_IsObject(cJSON_GetObjectItem(again.json.get(), "result")));
 }
 
 TEST_F(Cloud, ServesFilesWithFaults) {

@@ -15,7 +15,7 @@ CLOUD_ANSWER_S activation(const CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S& call) {
     cJSON_AddStringToObject(json.get(), "schemaId", cloud_schema_id(gw.pid).c_str());
     cJSON_AddStringToObject(json.get(), "schema", call.schema.c_str());
     cloud_add_time_zone(json.get(), call.now_s);
-    cJSON_AddNumberToObject(json.get(), "capability", 0);
+    cJSON_AddNumberToObject(json.get(), "capability", gw.capability);
     if (gw.reset_factory && call.api == "rori.device.active")
         cJSON_AddTrueToObject(json.get(), "resetFactory");
     return cloud_result(json);

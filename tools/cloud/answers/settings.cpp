@@ -43,12 +43,22 @@ void load(const cJSON* root, CLOUD_HOME_S& home) {
 }
 
 CLOUD_ANSWER_S on_versions(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S& call) {
-    constexpr int MCU_CHANNEL = 9;
-    const auto device = home.devices.find(json_string(call.body, "subId"));
+    const auto device = home.devices.find(cloud_subject(gw, call));
+    if (device == home.devices.end()) return cloud_says_true(home, gw, call);
+    // A gateway's own list comes as a text.
+    const JSON_PTR own = json_parse_whole(json_string(call.body, "versions"));
+    const cJSON* parts = own ? own.get() : cJSON_GetObjectItem(call.body, "versions");
     const cJSON* part = nullptr;
-    cJSON_ArrayForEach(part, cJSON_GetObjectItem(call.body, "versions"))
-        if (device != home.devices.end() && json_int(part, "otaChannel") == MCU_CHANNEL)
-            device->second.mcu_version = json_string(part, "softVer");
+    cJSON_ArrayForEach(part, parts) {
+        const int type = json_int(part, "otaChannel");
+        const std::string version = json_string(part, "softVer");
+        if (type == CLOUD_MCU) device->second.mcu_version = version;
+        if (type == CLOUD_ZIGBEE_DEVICE) device->second.zigbee_version = version;
+        const auto offer = home.offers.find(device->first);
+        if (offer != home.offers.end() &&
+            json_string(json_parse_whole(offer->second).get(), "version") == version)
+            home.offers.erase(offer);
+    }
     return cloud_says_true(home, gw, call);
 }
 

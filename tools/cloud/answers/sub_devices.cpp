@@ -78,19 +78,47 @@ CLOUD_ANSWER_S on_list(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CALL
     return {R"({"nodes":)" + json_text(json_array_of(ids)) + '}', ""};
 }
 
-CLOUD_ANSWER_S on_details(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S& call) {
+// Each mesh device is a lamp.
+void add_radio_details(cJSON* entry, const std::string& id, int type) {
+    constexpr int MATTER_MANAGER = 1;
+    if (type == CLOUD_MATTER_DEVICE) {
+        cJSON_AddNumberToObject(entry, "attribute", MATTER_MANAGER);
+        cJSON_AddNumberToObject(entry, "ability", 0);
+    } else if (type == CLOUD_MESH_DEVICE) {
+        cJSON_AddNumberToObject(entry, "ability", CLOUD_CAPABILITY_MESH);
+        cJSON_AddStringToObject(entry, "meshCategory", "1310");
+        cJSON_AddStringToObject(entry, "deviceKey", cloud_mesh_key(id).c_str());
+    }
+}
+
+CLOUD_ANSWER_S details(CLOUD_HOME_S& home, const CLOUD_GATEWAY_S& gw, const cJSON* ids) {
     const JSON_PTR entries(cJSON_CreateArray());
-    for (const std::string& id :
-         json_strings(json_parse_whole(json_string(call.body, "nodes")).get())) {
+    for (const std::string& id : json_strings(ids)) {
         const CLOUD_DEVICE_S* device = find(home, gw, id);
         if (!device) continue;
         JSON_PTR entry = describe(home, id, *device);
         cJSON_AddStringToObject(entry.get(), "nodeId", id.c_str());
         cJSON_AddStringToObject(entry.get(), "cid", id.c_str());
         cJSON_AddStringToObject(entry.get(), "pid", device->pid.c_str());
+        add_radio_details(entry.get(), id, device->type);
         cJSON_AddItemToArray(entries.get(), entry.release());
     }
     return cloud_result(entries);
+}
+
+CLOUD_ANSWER_S on_details(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S& call) {
+    return details(home, gw, json_parse_whole(json_string(call.body, "nodes")).get());
+}
+
+CLOUD_ANSWER_S on_matter_details(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw,
+                                 const CLOUD_CALL_S& call) {
+    return details(home, gw, cJSON_GetObjectItem(call.body, "nodeIds"));
+}
+
+CLOUD_ANSWER_S on_firmware_check(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw,
+                                 const CLOUD_CALL_S& call) {
+    const auto offer = home.offers.extract(cloud_subject(gw, call));
+    return {offer ? offer.mapped() : "null", ""};
 }
 
 void on_online(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const cJSON* data) {
@@ -105,12 +133,13 @@ constexpr CLOUD_API_S APIS[] = {
     {"rori.device.sub.unbind", on_unbind},
     {"rori.device.sub.list", on_list},
     {"rori.device.sub.detail.batch.get", on_details},
+    {"thing.matter.info.detail.get", on_matter_details},
     {"rori.device.sub.add.result", cloud_says_nothing},
     {"rori.device.meta.sub.save", cloud_says_nothing},
     {"rori.device.debug.log.v2", cloud_says_nothing},
     {"rori.device.cache.mark.publish", cloud_says_nothing},
     {"rori.device.cache.dp.publish", cloud_says_nothing},  // a result would mean failure
-    {"rori.device.upgrade.silent.get", cloud_says_nothing},
+    {"rori.device.upgrade.silent.get", on_firmware_check},
 };
 
 constexpr CLOUD_HEARS_S MESSAGES[] = {{ONLINE_REPORT, on_online}};

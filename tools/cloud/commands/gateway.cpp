@@ -9,11 +9,15 @@ void do_bind(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
     const std::string device = args.empty() ? "gw" : args[0];
     if (!args.empty() && !cloud_find_named(cloud.home(), device))
         command_mistake('"' + device + "\" is no gateway and no panel");
+    const bool with_mesh = args.size() > 1;
+    if (with_mesh && (device != "gw" || args[1] != "mesh")) command_mistake("only gw takes a mesh");
     command_needs_cloud(cloud);
     if (cloud.wait_home(device, BIND_MS)) {
+        if (with_mesh) command_fail("it is in the home; only one that joins is granted a mesh");
         out << cloud.device_id(device) << " is in the home\n";
         return;
     }
+    if (with_mesh && cloud.grant(CLOUD_CAPABILITY_MESH) != 0) command_fail("not stored");
     if (cloud.bind(device, BIND_MS) != 0)
         command_fail("no gateway took the token; does one run, not bound yet?");
     const CLOUD_HOME_S home = cloud.home();
@@ -23,10 +27,13 @@ void do_bind(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
 }
 
 void do_upgrade(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
-    command_device(cloud.home(), "gw");
-    if (cloud_read_file(args[0]).empty()) command_mistake(args[0] + " is no file, or empty");
+    const CLOUD_HOME_S home = cloud.home();
+    const std::string id = command_device(home, args[0]);
+    if (cloud_read_file(args[1]).empty()) command_mistake(args[1] + " is no file, or empty");
+    const int type = args.size() > 3 ? int(command_number(args[3], "TYPE", 0, UINT8_MAX))
+                                     : home.devices.at(id).type;
     command_needs_cloud(cloud);
-    if (cloud.upgrade("gw", args[0], args[1]) != 0) command_fail("not offered");
+    if (cloud.upgrade(id, args[1], args[2], {type}) != 0) command_fail("not offered");
     out << "offered\n";
 }
 
@@ -61,10 +68,11 @@ TOPIC_S cloud_gateway_commands(StandInCloud& cloud) {
     return {
         "The gateway and its cloud",
         {
-            {"bind", "[DEVICE]", "let gw, or the panel, join the home if it has left", "bind",
-             command_on(cloud, do_bind)},
-            {"upgrade", "FILE VERSION", "offer the gateway a new firmware",
-             "upgrade README.md 2.0.0", command_on(cloud, do_upgrade)},
+            {"bind", "[DEVICE] [mesh]", "let gw, or the panel, join the home if it has left",
+             "bind", command_on(cloud, do_bind)},
+            {"upgrade", "DEVICE FILE VERSION [TYPE]",
+             "offer new firmware; TYPE 3: Zigbee, 9: an MCU's", "upgrade gw README.md 2.0.0",
+             command_on(cloud, do_upgrade)},
             {"role", "DEVICE on|off", "let a gateway take part in the cluster, or not",
              "role gw off", command_on(cloud, do_role)},
             {"trans", "FILE", "add or replace a product's translation file", "trans mister.json",

@@ -1,5 +1,6 @@
 // Making, removing and running automation rules.
 #include <algorithm>
+#include <set>
 #include <span>
 #include <utility>
 
@@ -18,9 +19,18 @@ constexpr char WHILE_ARMED[] =
 class RuleWriter final {
 public:
     RuleWriter(const CLOUD_HOME_S& home, const std::string& dir, const WORDS& words)
-        : home_(home), dir_(dir), rest_(words) {}
+        : home_(home), dir_(dir), words_(words) {}
 
+    // Whether devices name their gateway shows only at the last word.
     std::string rule() {
+        const std::string plain = write();
+        return gateways_.size() > 1 ? write() : plain;
+    }
+    const std::set<std::string>& gateways() const { return gateways_; }  // after `rule`
+
+private:
+    std::string write() {
+        rest_ = words_;
         const std::string id = json_quoted(next("ID"));
         const bool is_armed = take("armed");
         WORDS conditions;
@@ -40,7 +50,6 @@ public:
         return json + R"("actions":[)" + uni_join(actions, ',') + "]}";
     }
 
-private:
     bool take(std::string_view word) {
         if (rest_.empty() || rest_.front() != word) return false;
         rest_ = rest_.subspan(1);
@@ -53,10 +62,12 @@ private:
     }
 
     // Beside a sub-device, the gateway's id would win.
-    std::string entity(const std::string& device) const {
+    std::string entity(const std::string& device) {
         const std::string id = command_device(home_, device);
-        const bool is_gateway = home_.devices.at(id).gw == id;
-        return (is_gateway ? R"("nodeId":"","entityId":)" : R"("nodeId":)") + json_quoted(id);
+        const std::string& gw = home_.devices.at(id).gw;
+        gateways_.insert(gw);
+        return (gateways_.size() > 1 ? R"("parentDevId":)" + json_quoted(gw) + ',' : "") +
+               (gw == id ? R"("nodeId":"","entityId":)" : R"("nodeId":)") + json_quoted(id);
     }
 
     std::string condition() {
@@ -88,15 +99,28 @@ private:
 
     const CLOUD_HOME_S& home_;
     const std::string& dir_;
+    const WORDS& words_;
     std::span<const std::string> rest_;
+    std::set<std::string> gateways_;
 };
 
-void put(StandInCloud& cloud, const std::string& json, std::ostream& out) {
+// A rule of several gateways goes to their master.
+CLOUD_RULE_OPTIONS_S addressee(CLOUD_HOME_S home, const std::set<std::string>& gateways) {
+    if (gateways.empty()) return {};
+    if (gateways.size() == 1) return {.gateway = *gateways.begin()};
+    const std::string master =
+        home.clusters[cloud_find_gateway(home, *gateways.begin())->home].master;
+    if (master.empty()) command_fail("the gateways have no master yet");
+    return {.linkage_type = 2, .gateway = master};
+}
+
+void put(StandInCloud& cloud, const std::string& json, const CLOUD_RULE_OPTIONS_S& options,
+         std::ostream& out) {
     const std::string id = json_string(json_parse_whole(json).get(), "id");
     if (id.empty()) command_mistake("a rule is a JSON object with an \"id\"");
     command_device(cloud.home(), "gw");
     command_needs_cloud(cloud);
-    if (cloud.put_rule(json) != 0) command_fail("not sent");
+    if (cloud.put_rule(json, options) != 0) command_fail("not sent");
     const std::string code = cloud.wait_takeover(id, TAKEOVER_MS);
     if (code.empty()) command_fail("no answer");
     if (code != CLOUD_RULE_TAKEN) command_fail("the gateway refuses it: " + code);
@@ -104,11 +128,15 @@ void put(StandInCloud& cloud, const std::string& json, std::ostream& out) {
 }
 
 void do_add(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
-    put(cloud, command_rule(cloud.home(), cloud.dir(), args), out);
+    const CLOUD_HOME_S home = cloud.home();
+    const std::string dir = cloud.dir();
+    RuleWriter writer(home, dir, args);
+    const std::string json = writer.rule();
+    put(cloud, json, addressee(home, writer.gateways()), out);
 }
 
 void do_json(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
-    put(cloud, args[0], out);
+    put(cloud, args[0], {}, out);
 }
 
 void needs_rule(const StandInCloud& cloud, const std::string& id) {
