@@ -1,7 +1,6 @@
 // The panel has no installer mode.
 #include "rori_z3/needs.h"
 #include "runtime/types.h"
-#include "subdev/subdev_bind_engr.h"
 #include "svc_gw_base/needs.h"
 
 int rori_engr_gw_entity_init(uint8_t, const GW_IOT_CBS_S&, std::string_view, std::string_view,
@@ -33,10 +32,6 @@ int engr_sf_adapter_ops_reg(const SF_SUBDEV_OPS_S&) {
     return OPRT_OK;
 }
 
-int gw_engr_app_ext_reg_handler(std::string_view, std::function<int(std::string_view)>) {
+int rori_iot_engr_reg_extra_lan(std::string_view, std::function<int(std::string_view)>) {
     return OPRT_NOT_SUPPORTED;
-}
-
-ENGR_SUBDEV_CBS_S subdev_bind_engr_get_cbs() {
-    return {};
 }

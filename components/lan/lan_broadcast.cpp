@@ -70,16 +70,6 @@ void close_socket(STATE_S& st) {
     if (st.fd >= 0) (void)tal_net_close(std::exchange(st.fd, -1));  // it is gone either way
 }
 
-bool open_socket(STATE_S& st) {
-    st.fd = tal_net_socket_create(true);
-    if (st.fd >= 0 && uni_net_bind_str(st.fd, st.ip.c_str(), 0) == 0 &&
-        tal_net_set_broadcast(st.fd) == 0 && tal_net_set_block(st.fd, false) == 0)
-        return true;
-    PR_ERR("create socket err");
-    close_socket(st);
-    return false;
-}
-
 // False: the link has none.
 bool follow_address(STATE_S& st) {
     std::string ip;
@@ -96,7 +86,7 @@ bool follow_address(STATE_S& st) {
 
 void send(STATE_S& st, const std::string& text) {
     if (st.wants_new_socket.exchange(false)) close_socket(st);
-    if (st.fd < 0 && !open_socket(st)) return;
+    if (st.fd < 0 && (st.fd = lan_broadcast_socket(st.ip)) < 0) return;
     std::string frame;
     if (gw_ty_lan_frame_pack_v2({0, FRAME_TYPE, text, true, lan_default_key(), "3.5"}, frame) != 0)
         return;
@@ -131,6 +121,16 @@ void tick_now() {
 }
 
 }  // namespace
+
+int lan_broadcast_socket(const std::string& ip) {
+    const int fd = tal_net_socket_create(true);
+    if (fd >= 0 && uni_net_bind_str(fd, ip.c_str(), 0) == 0 && tal_net_set_broadcast(fd) == 0 &&
+        tal_net_set_block(fd, false) == 0)
+        return fd;
+    PR_ERR("create socket err");
+    if (fd >= 0) (void)tal_net_close(fd);  // it is gone either way
+    return -1;
+}
 
 int lan_broadcast_start(uint32_t period_s) {
     STATE_S& st = state();

@@ -12,8 +12,12 @@
 #include <cjson/cJSON.h>
 
 #include <cstdint>
+#include <string>
 
 constexpr uint16_t LAN_BROADCAST_PORT = 6667;
+
+// One that broadcasts from this address and never blocks; -1, logged.
+int lan_broadcast_socket(const std::string& ip);
 
 int lan_broadcast_start(uint32_t period_s);
 void lan_broadcast_stop();

@@ -6,9 +6,7 @@
 #include "lan/lan_handlers.h"
 #include "lan/lan_keys.h"
 #include "lan/rori_svc_lan.h"
-#include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
-#include "runtime/tal_net.h"
 #include "runtime/uni_random.h"
 #include "svc_rori_cloud/cloud_cipher.h"
 
@@ -30,37 +28,19 @@ void log_failed_send(int ret, size_t size, int error) {
 
 }  // namespace
 
-LanClient::LanClient(int number, int fd)
-    : number_(number),
-      fd_(fd),
-      cutter_(LAN_HEAD_LPV35, FRAME_MAX_BYTES),
-      last_frame_ms_(plat_now_ms()),
+LanClient::LanClient(const LAN_ACCEPTED_S& accepted)
+    : LanConnection(accepted, {LAN_HEAD_LPV35, FRAME_MAX_BYTES}),
       next_to_send_(uni_random_range(FIRST_SEQUENCES)) {}
 
 bool LanClient::has_session() const {
-    const std::lock_guard lock(mtx_);
+    const std::lock_guard lock(key_mtx_);
     return !session_key_.empty();
-}
-
-void LanClient::set_faulty() {
-    if (faulty_.exchange(true)) return;
-    PR_DEBUG("set socket fault %d", number_);
-    lan_svc_wake();
-}
-
-void LanClient::close() {
-    faulty_ = true;
-    {
-        const std::lock_guard lock(mtx_);  // from here on nobody writes
-        closed_ = true;
-    }
-    (void)tal_net_close(fd_);  // it is gone either way
 }
 
 // --- sending
 
 int LanClient::send(uint32_t type, uint32_t word, std::string_view data) {
-    std::unique_lock lock(mtx_);
+    std::unique_lock lock(key_mtx_);
     const std::string session_key = session_key_;
     lock.unlock();
     return send_under(lan_key_to_send(type, session_key), type, word, data);
@@ -73,59 +53,18 @@ void LanClient::answer(uint32_t type, uint32_t word, std::string_view data) {
 int LanClient::send_under(std::string_view key, uint32_t type, uint32_t word,
                           std::string_view data) {
     LAN_FRAME_S frame{.type = type, .payload = lan_frame_with_word(word, data)};
-    std::string bytes;
-    std::unique_lock lock(mtx_);
-    frame.sequence = next_to_send_;
-    int ret = closed_ || faulty_ ? OPRT_LAN_CLIENT_FAULTY
-                                 : lan_frame_wrap(LAN_FORM_LPV35, frame, key, bytes);
-    bool starts_to_wait = false;
-    if (ret == OPRT_OK) {
-        next_to_send_++;
-        const LanOutbox::RESULT_E result = outbox_.send(fd_, bytes);
-        if (result == LanOutbox::FAILED) ret = OPRT_LAN_SEND_FAILED;
-        starts_to_wait = result == LanOutbox::STARTS_TO_WAIT;
-    }
-    const int error = tal_net_get_errno();
-    lock.unlock();
-
-    if (starts_to_wait) lan_svc_wake();
+    const auto [ret, size, error] = write([&](std::string& bytes) {
+        frame.sequence = next_to_send_;
+        const int wrapped = lan_frame_wrap(LAN_FORM_LPV35, frame, key, bytes);
+        if (wrapped == OPRT_OK) next_to_send_++;
+        return wrapped;
+    });
     if (ret == OPRT_OK) return ret;
-    log_failed_send(ret, bytes.size(), error);
-    if (ret == OPRT_LAN_SEND_FAILED) set_faulty();
+    log_failed_send(ret, size, error);
     return ret == OPRT_LAN_SEND_FAILED || ret == OPRT_LAN_CLIENT_FAULTY ? ret : OPRT_COM_ERROR;
 }
 
 // --- receiving
-
-pollfd LanClient::to_poll() const {
-    const std::lock_guard lock(mtx_);
-    return outbox_.to_poll(fd_);
-}
-
-void LanClient::on_ready(short events, std::span<uint8_t> buffer) {
-    if (events & POLLOUT) {
-        std::unique_lock lock(mtx_);
-        const bool written = outbox_.flush(fd_);
-        lock.unlock();
-        if (!written) set_faulty();
-    }
-    if (events & ~POLLOUT) receive(buffer);
-}
-
-void LanClient::receive(std::span<uint8_t> buffer) {
-    const int count = tal_net_recv(fd_, buffer);
-    if (count < 0 && lan_may_try_again()) return;
-    if (count <= 0) {
-        PR_DEBUG("close socket,errno:%d errno:%d", count, count < 0 ? tal_net_get_errno() : 0);
-        return set_faulty();
-    }
-    cutter_.add(text_of(buffer.first(size_t(count))));
-    while (!faulty_) {
-        const auto frame = cutter_.next();
-        if (!frame) return;
-        on_frame(*frame);
-    }
-}
 
 bool LanClient::accept_sequence(uint32_t sequence) {
     if (sequence > last_received_) {
@@ -133,7 +72,7 @@ bool LanClient::accept_sequence(uint32_t sequence) {
         return true;
     }
     const uint32_t threshold = lan_svc_settings().sequence_threshold;
-    PR_ERR("fd:%d, sequence error in:%u, pre:%u", number_, unsigned(sequence),
+    PR_ERR("fd:%d, sequence error in:%u, pre:%u", number(), unsigned(sequence),
            unsigned(last_received_));
     PR_ERR("threshold:%u", unsigned(threshold));
     if (last_received_ - sequence >= threshold) set_faulty();
@@ -147,17 +86,17 @@ void LanClient::on_frame(const std::string& bytes) {
     if (request_key_.empty()) return set_faulty();
 
     if (head.type == LAN_TYPE_HEARTBEAT) {  // says nothing, so it is not opened
-        PR_TRACE("lan heart beat:%d", number_);
-        last_frame_ms_ = plat_now_ms();
+        PR_TRACE("lan heart beat:%d", number());
+        note_sign_of_life();
         return answer(head.type, LAN_WORD_OK, {});
     }
-    PR_DEBUG("fd:%d, wk_stat = %d, type = %u", number_, get_gw_active_stat(), unsigned(head.type));
+    PR_DEBUG("fd:%d, wk_stat = %d, type = %u", number(), get_gw_active_stat(), unsigned(head.type));
     LAN_FRAME_S frame;
     if (const int ret = lan_frame_open(LAN_FORM_LPV35, bytes, request_key_, frame); ret != 0) {
         PR_ERR("lpv35_frame_parse fail:%d", ret);
         return set_faulty();
     }
-    last_frame_ms_ = plat_now_ms();
+    note_sign_of_life();
     lan_handlers_dispatch(*this, frame);
 }
 
@@ -194,6 +133,6 @@ void LanClient::on_key_finish(std::string_view text) {
         PR_ERR("aes128_gcm_encode error:%d", ret);
         return set_faulty();
     }
-    const std::lock_guard lock(mtx_);
+    const std::lock_guard lock(key_mtx_);
     session_key_ = std::move(key);
 }

@@ -18,7 +18,8 @@ inline bool lan_may_try_again() {
 
 class LanOutbox final {
 public:
-    static constexpr size_t MAX_BYTES = 256 * 1024;
+    LanOutbox() = default;
+    explicit LanOutbox(size_t max_bytes) : max_bytes_(max_bytes) {}
 
     enum RESULT_E {
         TAKEN,           // written, or queued behind bytes that wait already
@@ -28,7 +29,7 @@ public:
     RESULT_E send(int fd, std::string_view frame) {
         const bool was_empty = bytes_.empty();
         bytes_ += frame;
-        if (!flush(fd) || bytes_.size() > MAX_BYTES) return FAILED;
+        if (!flush(fd) || bytes_.size() > max_bytes_) return FAILED;
         return was_empty && !bytes_.empty() ? STARTS_TO_WAIT : TAKEN;
     }
 
@@ -45,5 +46,6 @@ public:
     }
 
 private:
+    size_t max_bytes_ = 256 * 1024;
     std::string bytes_;
 };

@@ -1,8 +1,6 @@
 #include "lan/rori_svc_lan.h"
 
 #include <algorithm>
-#include <cerrno>
-#include <climits>
 #include <mutex>
 #include <optional>
 #include <utility>
@@ -12,9 +10,7 @@
 #include "lan/lan_client.h"
 #include "lan/lan_handlers.h"
 #include "lan/lan_keys.h"
-#include "lan/lan_wake.h"
 #include "runtime/event_bus.h"
-#include "runtime/plat_wait.h"
 #include "runtime/tal_log.h"
 #include "runtime/tal_net.h"
 #include "runtime/tal_os.h"
@@ -24,9 +20,7 @@ namespace {
 
 constexpr char SUBSCRIBER[] = "lan";
 constexpr size_t CLOSED_HOOKS_MAX = 3;
-constexpr int BACKLOG = 5;
 constexpr int64_t WAIT_MS = 5000;
-constexpr int64_t RETRY_MS = 1500;
 constexpr int ZERO_ADDRESS = -8;
 constexpr int NO_ADDRESS = -9;
 
@@ -39,8 +33,17 @@ struct ORDERS_S {
     std::optional<uint32_t> new_address;
 };
 
+void tell_closing(int number) {
+    (void)ty_publish_event("lan.cli.close", &number);  // subscribers answer for themselves
+}
+
 struct STATE_S {
-    const LanWake wake;
+    LanServer server{{
+        .make = [](const LAN_ACCEPTED_S& accepted) { return std::make_shared<LanClient>(accepted); },
+        .client_limit = [] { return lan_svc_settings().client_limit; },
+        .idle_ms = [] { return int64_t{lan_svc_settings().idle_timeout_s} * 1000; },
+        .closing = tell_closing,
+    }};
 
     std::mutex mtx;  // guards everything below; no other lock is taken under it
     bool enabled = true;
@@ -49,7 +52,6 @@ struct STATE_S {
     std::vector<std::function<int()>> closed_hooks;
     const NETMGR_LINKAGE_S* link = nullptr;
     ORDERS_S orders;
-    CLIENTS clients;  // "lpc_task" alone changes it, and so may read it freely
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -64,20 +66,20 @@ void give_order(const std::function<void(ORDERS_S&)>& change) {
         const std::lock_guard lock(st.mtx);
         if (st.running) change(st.orders);
     }
-    st.wake.wake();
+    st.server.wake();
 }
 
 // --- "lpc_task"
 
-class Server final {
+class Service final {
 public:
     void run() {
         while (follow_orders()) {
-            close_clients(false);
-            if (fd_ < 0 && wanted_) listen();
-            serve();
+            if (wanted_ && !server_.is_listening()) listen();
+            const bool retries = wanted_ && !server_.is_listening();
+            if (!server_.serve(retries ? LAN_SERVER_RETRY_MS : WAIT_MS, buffer_)) wanted_ = true;
         }
-        close_all();
+        server_.close_all();
     }
 
 private:
@@ -91,7 +93,7 @@ private:
         const bool has_moved = orders.new_address && *orders.new_address != bound_to_;
         const bool anew = bound_to_ != 0 && (orders.activated || has_moved);
         if (!anew && !orders.close_all) return true;
-        close_all();
+        server_.close_all();
         wanted_ = anew;
         return true;
     }
@@ -104,107 +106,14 @@ private:
         const uint32_t address = is_active ? 0 : tal_net_str2addr(ip.c_str());
         if (!is_active)
             PR_NOTICE("Not actived, use linkage addr[%s][%08x]", ip.c_str(), unsigned(address));
-
-        const int fd = tal_net_socket_create(false);
-        if (fd < 0 || tal_net_set_reuse(fd) != 0 || tal_net_set_block(fd, false) != 0 ||
-            tal_net_bind(fd, address, LAN_TCP_PORT) != 0 || tal_net_listen(fd, BACKLOG) != 0) {
-            const int error = tal_net_get_errno();
-            PR_ERR("listen on port %d fails, errno:%d", LAN_TCP_PORT, error);
-            (void)tal_net_close(fd);
-            return;
-        }
-        fd_ = fd;
-        bound_to_ = address;
-        PR_NOTICE("Setup TCP Server On Port:%d", LAN_TCP_PORT);
-    }
-
-    // One wait, and one turn for each socket that is ready.
-    void serve() {
-        const bool paused = std::exchange(accept_failed_, false);  // else it would spin
-        std::vector<pollfd> fds = {st_.wake.to_poll(), {paused ? -1 : fd_, POLLIN, 0}};
-        const size_t first_client = fds.size();
-        for (const auto& client : st_.clients) fds.push_back(client->to_poll());
-
-        const int ready = plat_poll(fds, paused || (fd_ < 0 && wanted_) ? RETRY_MS : WAIT_MS);
-        if (ready < 0 && errno != EINTR) return start_over();
-        if (ready == 0) PR_TRACE("lan listen select timeout");
-        if (fds[0].revents) st_.wake.clear();
-        for (size_t i = first_client; i < fds.size(); i++)
-            if (fds[i].revents) st_.clients[i - first_client]->on_ready(fds[i].revents, buffer_);
-        if (fds[1].revents) accept();
-    }
-
-    void start_over() {
-        const int error = tal_net_get_errno();
-        PR_ERR("Select failed:errno:%d", error);
-        tal_system_sleep(RETRY_MS);
-        close_all();
-        wanted_ = true;
-    }
-
-    void accept() {
-        uint32_t ip = 0;
-        uint16_t port = 0;
-        const int fd = tal_net_accept(fd_, ip, port);
-        if (fd < 0) {
-            if (tal_net_would_block(fd_)) return;
-            const int error = tal_net_get_errno();
-            PR_ERR("accept failed %d (errno: %d)", fd, error);
-            accept_failed_ = true;
-            return;
-        }
-        close_clients(false);  // a phone that comes back may need its own place
-        if (st_.clients.size() >= lan_svc_settings().client_limit) {
-            PR_WARN("out of client limit:0x%x", unsigned(ip));
-            (void)tal_net_close(fd);
-            return;
-        }
-        // Neither fails for a new socket. Answer and report are two small writes,
-        // and Nagle would hold back the second.
-        (void)tal_net_set_block(fd, false);
-        (void)tal_net_disable_nagle(fd);
-        last_number_ = last_number_ % INT_MAX + 1;
-        auto client = std::make_shared<LanClient>(last_number_, fd);
-        {
-            const std::lock_guard lock(st_.mtx);
-            st_.clients.push_back(std::move(client));
-        }
-        PR_DEBUG("new client connect. nums:%zu cfd:%d ip:0x%x", st_.clients.size(), last_number_,
-                 unsigned(ip));
-    }
-
-    // Those that are faulty or idle, or all.
-    void close_clients(bool all) {
-        const int64_t now = plat_now_ms();
-        const int64_t idle_ms = plat_peer_ms(int64_t{lan_svc_settings().idle_timeout_s} * 1000);
-        for (size_t i = st_.clients.size(); i-- > 0;) {
-            const auto client = st_.clients[i];
-            if (!all && !client->is_faulty() && now - client->last_frame_ms() < idle_ms) continue;
-            PR_DEBUG("i:%zu,time:%d,c_time:%d,fault:%d", i, int(now / 1000),
-                     int(client->last_frame_ms() / 1000), client->is_faulty());
-            {
-                const std::lock_guard lock(st_.mtx);
-                std::erase(st_.clients, client);
-            }
-            int number = client->number();
-            PR_DEBUG("close socket %d", number);
-            (void)ty_publish_event("lan.cli.close", &number);  // subscribers answer for themselves
-            client->close();
-        }
-    }
-
-    void close_all() {
-        if (fd_ >= 0) (void)tal_net_close(std::exchange(fd_, -1));  // it is gone either way
-        close_clients(true);
+        if (server_.listen(address)) bound_to_ = address;
     }
 
     STATE_S& st_ = state();
+    LanServer& server_ = st_.server;
     std::vector<uint8_t> buffer_ = std::vector<uint8_t>(lan_svc_settings().read_bytes);
-    int fd_ = -1;
     uint32_t bound_to_ = 0;  // the last time it listened; 0: any address
     bool wanted_ = true;     // false after lan_pro_cntl_close_all
-    bool accept_failed_ = false;
-    int last_number_ = 0;
 };
 
 // --- start and end
@@ -236,14 +145,14 @@ void clean_up() {
 }
 
 void lpc_task() {
-    Server().run();
+    Service().run();
     PR_NOTICE("lpc_task exit");
     clean_up();
     PR_DEBUG("thread __lpc_task quit");
 }
 
 int start(STATE_S& st) {
-    if (!st.wake.ok()) return OPRT_COM_ERROR;
+    if (!st.server.ok()) return OPRT_COM_ERROR;
     lan_keys_init();
     lan_handlers_start();
     for (const auto& event : EVENTS)
@@ -341,7 +250,7 @@ int lan_pro_cntl_disable() {
         const std::lock_guard lock(st.mtx);
         if (!std::exchange(st.enabled, false)) return OPRT_COM_ERROR;
     }
-    st.wake.wake();
+    st.server.wake();
     (void)ty_publish_event("lan.disable");  // its subscribers answer for themselves
     return OPRT_OK;
 }
@@ -360,8 +269,10 @@ const NETMGR_LINKAGE_S* lan_pro_cntl_get_linkage() {
 
 int lan_pro_cntl_get_socket_num() {
     STATE_S& st = state();
-    const std::lock_guard lock(st.mtx);
-    return st.enabled ? int(st.clients.size()) : 0;
+    std::unique_lock lock(st.mtx);
+    const bool enabled = st.enabled;
+    lock.unlock();
+    return enabled ? int(st.server.count()) : 0;
 }
 
 int lan_pro_cntl_valid_client_num() {
@@ -425,11 +336,7 @@ bool lan_svc_is_running() {
 }
 
 CLIENTS lan_svc_clients() {
-    STATE_S& st = state();
-    const std::lock_guard lock(st.mtx);
-    CLIENTS sound = st.clients;
-    std::erase_if(sound, [](const auto& client) { return client->is_faulty(); });
-    return sound;
+    return state().server.sound<LanClient>();
 }
 
 int lan_svc_link_ip(std::string& ip) {
@@ -449,7 +356,7 @@ int lan_svc_link_ip(std::string& ip) {
 }
 
 void lan_svc_wake() {
-    state().wake.wake();
+    state().server.wake();
 }
 
 void lan_svc_new_address(uint32_t ip) {

@@ -31,8 +31,7 @@
 #include "network_link/network_link.h"
 #include "smart_frame/needs.h"
 #include "svc_devos/needs.h"
-
-constexpr uint16_t LAN_TCP_PORT = 6668;
+#include "lan/lan_server.h"
 
 // Each takes a number, unless it says otherwise.
 enum LAN_PRO_CFG_E : uint32_t {

@@ -34,6 +34,7 @@
 #include "svc_rori_cloud/mqc_app.h"
 #include "svc_rori_cloud/reli_http.h"
 #include "wifi_provisioning/svc_netcfg_qrcode.h"
+#include "engineering/needs.h"
 
 namespace {
 

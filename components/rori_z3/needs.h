@@ -230,7 +230,7 @@ void zigbee_weather_result_notify_cb(int result, const ZIGBEE_WEATHER_RESULT_S& 
 
 // --- installer mode and replacement; see also svc_gw_base/needs.h
 
-int gw_engr_app_ext_reg_handler(std::string_view req_type,
+int rori_iot_engr_reg_extra_lan(std::string_view req_type,
                                 std::function<int(std::string_view json)> handler);
 int dev_replace_is_idle();
 int dev_replace_is_new_dev(std::string_view dev_id);

@@ -20,6 +20,7 @@
 #include "smart_frame/needs.h"
 #include "svc_rori_cloud/cloud_log.h"
 #include "svc_rori_cloud/mqc_app.h"
+#include "smart_frame/dp_send.h"
 
 namespace {
 
@@ -94,6 +95,10 @@ int obj_dp_qry_dpid(const COMMAND_S& cmd, const DP_SET& dpids) {
     const std::lock_guard order(cmd.dev->send_mtx);
     const std::string dps = print_values(*cmd.dev, dpids);
     const SF_MSG_PTR answer = mk_rfc_msg_data(add_devid_time_to_dpstr(cmd.cid, dps, {}, "query"));
+    if (const auto local = sf_get_local_channel()) {
+        local(answer);
+        return 0;
+    }
     const int ret = lan_dp_sata_report(answer);
     if (ret != 0 && ret != OPRT_LAN_NO_CLIENT) PR_ERR("lan_dp_sata_report err:%d", ret);
     return mqc_obj_dp_query(answer->serial, answer->text);

@@ -55,8 +55,10 @@ std::shared_ptr<const HOOKS> hooks_now() {
 constexpr uint32_t CHAN_MQTT = 1;
 constexpr uint32_t CHAN_LAN = 2;
 constexpr uint32_t CHAN_BLE = 4;
+constexpr uint32_t CHAN_LOCAL = 8;
 
 uint32_t choose_channels() {
+    if (sf_get_local_channel()) return CHAN_LOCAL;
     uint32_t channels = 0;
     if (get_mqc_conn_stat()) channels |= CHAN_MQTT;
     if (lan_pro_cntl_valid_client_num() > 0) channels |= CHAN_LAN;
@@ -171,7 +173,7 @@ void log_filtered(const REPORT_S& r, const std::vector<HELD_S>& held, const NOW_
 }
 
 bool has_receiver(const REPORT_S& r) {
-    return r.is_bound && r.channels & (CHAN_MQTT | CHAN_LAN);
+    return r.is_bound && r.channels & (CHAN_MQTT | CHAN_LAN | CHAN_LOCAL);
 }
 
 // Chooses what is news and marks it as sent with the serial that it returns.
@@ -307,6 +309,11 @@ int send(REPORT_S& r) {
     if (!r.is_bound) return DP_NOT_BOUND;
 
     compose(r, ids, serial);
+    if (r.channels == CHAN_LOCAL) {
+        sf_get_local_channel()(SF_MSG_PTR(r.out, &r.out->msg));
+        dp_send_settle(*r.dev, *r.out, 0);
+        return 0;
+    }
     // Only the cloud gets the times, so then the phones need a message of their own.
     const std::string times = times_of(r);
     if (r.channels & CHAN_LAN)
@@ -489,6 +496,10 @@ bool dp_recv_filtered(uint16_t dpid, DP_CMD_TYPE_E cmd_from, std::string_view de
 int report_async(std::string_view text, uint32_t timeout_s) {
     const SF_MSG_PTR message = mk_rfc_msg_data(std::string(text));
     if (!message) return OPRT_COM_ERROR;
+    if (const auto local = sf_get_local_channel()) {
+        local(message);
+        return 0;
+    }
     post_to_lan(message);
     return mqc_dp_report_async(message->serial, message->text, timeout_s, [message](int result) {
         PR_DEBUG("msg_data:%s, cb ret:%d", message->text.c_str(), result);

@@ -11,6 +11,8 @@ namespace {
 
 constexpr uint32_t SPARE_MS = 2000;  // for an end that comes a little late
 
+std::atomic<SF_LOCAL_CHANNEL_CB> local_channel = nullptr;
+
 // The device may have been removed, or have got a new record, meanwhile.
 void finish(const DP_SEND_S& out, int result) {
     const auto dev = get_dev_cntl(out.dev_id);
@@ -29,6 +31,14 @@ void on_end(DP_SEND_S& out, int result) {
 }
 
 }  // namespace
+
+void sf_set_local_channel(SF_LOCAL_CHANNEL_CB take) {
+    local_channel = take;
+}
+
+SF_LOCAL_CHANNEL_CB sf_get_local_channel() {
+    return local_channel;
+}
 
 void dp_send_mark(DEV_CNTL_S& dev, const DP_SET& dps, uint32_t serial) {
     for (DP_CNTL_S& dp : dev.dps) {

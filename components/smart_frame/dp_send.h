@@ -31,6 +31,13 @@ struct DP_SEND_S {
     const char* shown() const { return is_raw ? "***" : msg.text.c_str(); }
 };
 
+// In the place of cloud and phones, for good: reports, answers and echoes go there alone,
+// and count as confirmed at once. It is called with a device's `send_mtx` held, so it must
+// not wait or call back in.
+using SF_LOCAL_CHANNEL_CB = void (*)(const SF_MSG_PTR& message);
+void sf_set_local_channel(SF_LOCAL_CHANNEL_CB take);
+SF_LOCAL_CHANNEL_CB sf_get_local_channel();  // null: none
+
 // The DPs leave in the message with this serial. Call it with the device's mutex
 // held, and keep `send_mtx` until the message is published.
 void dp_send_mark(DEV_CNTL_S& dev, const DP_SET& dps, uint32_t serial);

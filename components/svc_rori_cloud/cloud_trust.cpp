@@ -16,6 +16,7 @@
 #include "runtime/tal_log.h"
 #include "storage/rori_ws_db.h"
 #include "storage/store_file.h"
+#include "gw_cntl/gw_cntl.h"
 
 namespace {
 
@@ -102,6 +103,8 @@ int write_ca_file() {
 }  // namespace
 
 std::string cloud_setting(const char* name, std::string_view fallback) {
+    // The installer's mode has no cloud, so nothing there finds a way to one.
+    if (gw_mgr_get_engr_mode() && std::string_view(name) == "url") return {};
     const cJSON* rori = cJSON_GetObjectItem(rori_get_config().root.get(), "rori");
     const cJSON* item = cJSON_GetObjectItem(cJSON_GetObjectItem(rori, "cloud"), name);
     return cJSON_IsString(item) ? item->valuestring : std::string(fallback);

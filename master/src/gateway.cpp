@@ -8,6 +8,7 @@
 #include "gateway_replacement/zigbee_handler.h"
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/rori_iot_config.h"
+#include "master/src/installer_mode.h"
 #include "rori_iot_sdk/rori_iot_sdk.h"
 #include "rori_iot_sdk/sdk_handlers.h"
 #include "runtime/tal_log.h"
@@ -33,6 +34,12 @@ void init_zigbee() {
     const cJSON* rori = cJSON_GetObjectItem(rori_get_config().root.get(), "rori");
     const int ret = rori_zigbee_svc_init(cJSON_GetObjectItem(rori, "zigbee"));
     PR_NOTICE("rori_zigbee_svc_init: %d", ret);
+}
+
+int init_sdk(const WF_CFG_MTHD_S& wifi) {
+    if (gw_mgr_get_engr_mode()) return installer_mode_sdk_init(SDK_MODE, VERSION);
+    return rori_iot_sdk_init(SDK_MODE, wifi.mthd, wifi.wifi_start_mode, rori_get_config().pid,
+                             VERSION, {});
 }
 
 // Without it the gateway drives only the devices that its own code knows.
@@ -61,7 +68,8 @@ int Gateway::start() {
 
 int Gateway::open_core() {
     if (const int ret = rori_load_config(config_file_); ret != 0) return ret;
-    if (const int ret = rori_iot_init(rori_get_config().storage_path); ret != 0) return ret;
+    const std::string storage_path = installer_mode_choose();
+    if (const int ret = storage_path.empty() ? -1 : rori_iot_init(storage_path)) return ret;
     const cJSON* level = cJSON_GetObjectItem(rori_get_config().root.get(), "log_level");
     if (cJSON_IsNumber(level))
         (void)tal_log_set_level(level->valueint);  // a bad one changes nothing
@@ -98,11 +106,9 @@ int Gateway::run() {
         if (const int ret = rori_zigbee_replace_init(""); ret != 0) return ret;
     }
     if (const int ret = rori_iot_sdk_gw_enable(1); ret != 0) return ret;
+    if (const int ret = installer_mode_register([] { end_process("hand-over"); })) return ret;
     init_zigbee();
-    if (const int ret = rori_iot_sdk_init(SDK_MODE, wifi_.mthd, wifi_.wifi_start_mode,
-                                          rori_get_config().pid, VERSION, {});
-        ret != 0)
-        return ret;
+    if (const int ret = init_sdk(wifi_); ret != 0) return ret;
     if (const int ret = can_be_replaced ? rori_gw_fault_replace_zigbee_init(RADIO_MIN_VERSION) : 0)
         return ret;
     if (const int ret = rori_iot_sdk_start(); ret != 0) return ret;

@@ -21,6 +21,7 @@
 #include "subdev/subdev_api.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
 #include "zigbee_svc/rori_z3_lua_mgr.h"
+#include "dp_engine/zigbee/gw_zigbee_engr.h"
 
 namespace {
 
@@ -209,6 +210,8 @@ int gw_zigbee_transition_register() {
                                         .reset = gw_zigbee_reset,
                                         .dp_query = _query_dp_handle}));
     LOG_CALL(rori_z3_set_pid_operature(dp_eng_pid_table_get));
+    LOG_CALL(app_agent_engr_reg_bind_cb(gw_zigbee_engr_bind_cb));
+    LOG_CALL(gw_zigbee_engr_handlers_register());
     LOG_CALL(rori_iot_reg_subdev_schema_cb(__sub_device_pid_upgrade_callback));
     return 0;
 }

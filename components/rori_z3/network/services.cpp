@@ -188,7 +188,7 @@ void listen(const char* req_type, MQC_REQUEST_CB handler) {
 void start_requests() {
     constexpr char INSTALL_CODE[] = "snd_install_code";
     if (gw_mgr_get_engr_mode()) {
-        const int ret = gw_engr_app_ext_reg_handler(INSTALL_CODE, rori_z3_install_code_engr_handle);
+        const int ret = rori_iot_engr_reg_extra_lan(INSTALL_CODE, rori_z3_install_code_engr_handle);
         if (ret != 0) PR_WARN("rori_iot_engr_reg_extra_lan <%s> err: %d", INSTALL_CODE, ret);
     } else {
         (void)rori_z3_lqi_init();

@@ -106,14 +106,6 @@ SUBDEV_DELAY wait_for_list() {
     return subdev_list_is_synced() ? subdev_wait_for_cloud() : 1000;
 }
 
-void tell_result(const SUBDEV_NODE_S& node, const cJSON* answer, int result) {
-    const GW_SUBDEV_MGR_CBS_S& cbs = gw_subdev_get_mgr_cbs();
-    if (cbs.dev_bind_ifm) (void)cbs.dev_bind_ifm(node.id, result);
-    if (cbs.dev_bind_virtual)
-        (void)cbs.dev_bind_virtual(node.id, json_string(answer, "devId").substr(0, DEV_ID_LEN),
-                                   result);
-}
-
 int take_answer(const SUBDEV_NODE_PTR& node, const cJSON* answer) {
     const char* schema = cJSON_GetStringValue(cJSON_GetObjectItem(answer, "schema"));
     if (!schema || json_string(answer, "schemaId").empty()) {
@@ -133,7 +125,7 @@ int take_answer(const SUBDEV_NODE_PTR& node, const cJSON* answer) {
         PR_NOTICE("cloud_reset:%d sub-devID:%s", cJSON_IsTrue(reset), node->id.c_str());
         if (cJSON_IsTrue(reset)) tell_reset(node->id, RESET_AT_BIND);
     }
-    tell_result(*node, answer, 0);
+    subdev_bind_tell_result(*node, answer, 0);
     return 0;
 }
 
@@ -143,7 +135,7 @@ void note_failure(SUBDEV_NODE_S& node, const cJSON* answer, int result, bool is_
     if (is_final) node.bind.try_cnt = TRIES_MAX - 1;
     if (++node.bind.try_cnt < TRIES_MAX) return;
     subdev_log_seq_record_err(node.id, CODE_GIVEN_UP);
-    tell_result(node, answer, result);
+    subdev_bind_tell_result(node, answer, result);
 }
 
 enum class TRY_E {
@@ -330,6 +322,14 @@ int gw_subdev_bind_dev(const SUBDEV_BIND_REQ_S& request) {
     }
     ret = state().worker.start(QUICK_MS);
     return ret == 0 ? 0 : fail(CODE_NO_TIMER, ret);
+}
+
+void subdev_bind_tell_result(const SUBDEV_NODE_S& node, const cJSON* answer, int result) {
+    const GW_SUBDEV_MGR_CBS_S& cbs = gw_subdev_get_mgr_cbs();
+    if (cbs.dev_bind_ifm) (void)cbs.dev_bind_ifm(node.id, result);
+    if (cbs.dev_bind_virtual)
+        (void)cbs.dev_bind_virtual(node.id, json_string(answer, "devId").substr(0, DEV_ID_LEN),
+                                   result);
 }
 
 int gw_bind_device_with_schema(const SUBDEV_NODE_PTR& node, std::string_view schema,

@@ -49,6 +49,8 @@ int gw_subdev_bind_dev(const SUBDEV_BIND_REQ_S& request);  // -1: the registry i
 // `fill`, schema, DP control and bind: all or nothing. Then "dev.bind".
 int gw_bind_device_with_schema(const SUBDEV_NODE_PTR& node, std::string_view schema,
                                const SUBDEV_CHANGE_CB& fill = {});
+// Tells the manager how a bind has ended. `answer` may be null.
+void subdev_bind_tell_result(const SUBDEV_NODE_S& node, const cJSON* answer, int result);
 
 // --- going
 
