@@ -20,7 +20,8 @@ void to_the_tool(const SF_MSG_PTR& message) {
     (void)app_agent_engr_send_by_lan(message);  // logs; a tool that comes later asks
 }
 
-void bind_panel(DP_CMD_TYPE_E from, const std::string& cid, const std::optional<ENGR_PANEL_S>& panel) {
+void bind_panel(DP_CMD_TYPE_E from, const std::string& cid,
+                const std::optional<ENGR_PANEL_S>& panel) {
     PR_DEBUG("Rev Cmd %d", from);
     const auto& gw_sce_panel_cb = gw_engineer_cbs_get().zigbee.sce_panel_set;
     std::string reason;

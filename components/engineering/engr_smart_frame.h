@@ -46,4 +46,5 @@ std::optional<ENGR_PANEL_S> engr_panel_read(const cJSON* request);
 
 // Queues such a request, which takes up to 10 s for each button. The tools get the result.
 int sf_send_scene_panel_cmd(DP_CMD_TYPE_E from, JSON_PTR request);
-std::string engr_panel_failure(const std::string& cid, const std::string& reason);  // as they get it
+std::string engr_panel_failure(const std::string& cid,
+                               const std::string& reason);  // as they get it

@@ -15,8 +15,8 @@
 #include "runtime/bytes.h"
 #include "runtime/log_call.h"
 #include "runtime/steps.h"
-#include "storage/rcd_db.h"
 #include "storage/live_file.h"
+#include "storage/rcd_db.h"
 #include "storage/rori_ws_db.h"
 #include "subdev/subdev_api.h"
 #include "subdev/subdev_ext_api.h"
@@ -101,7 +101,8 @@ int rewrite_devices(int (*rewrite)(DEV_IF_S dev)) {
             devices.push_back(dev);
             return 0;
         });
-        for (auto dev = devices.begin(); ret == 0 && dev != devices.end(); ++dev) ret = rewrite(*dev);
+        for (auto dev = devices.begin(); ret == 0 && dev != devices.end(); ++dev)
+            ret = rewrite(*dev);
         return ret == 0 ? rcd_db_save_all() : ret;
     });
 }

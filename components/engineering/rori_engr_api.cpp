@@ -90,7 +90,8 @@ int engineer_gw_event_subscribe() {
     for (const auto& [name, handle] : EVENTS)
         if (const int ret = gw_event_subscribe(name, SUBSCRIBER, handle); ret != 0) return ret;
     if (!rori_engr_is_engineer_mode()) return 0;
-    const int ret = gw_event_subscribe(GW_EVT_UPGRADE_STAT, SUBSCRIBER, __gw_engr_upgrade_stat_report);
+    const int ret =
+        gw_event_subscribe(GW_EVT_UPGRADE_STAT, SUBSCRIBER, __gw_engr_upgrade_stat_report);
     return ret == 0 ? user_engr_reg_extra_lan() : ret;
 }
 
@@ -112,16 +113,18 @@ void __gw_engineer_event_init() {
     LOG_CALL(pass_on<DEV_IF_S>(ENGR_EVT_DEV_BIND, [](const DEV_IF_S& dev) {
         return engr_lan_report_bind(dev.id, dev.pk);
     }));
-    LOG_CALL(pass_on<std::string>(ENGR_EVT_DEV_UNBIND,
-                                  [](const std::string& id) { return engr_lan_report_unbind(id); }));
-    LOG_CALL(pass_on<ENGR_DATA_REPORT_S>(ENGR_EVT_DATA_REPORT, [](const ENGR_DATA_REPORT_S& report) {
-        return engr_lan_data_report_cb(report.frame_type, ENGR_CODE_OK, report.text);
-    }));
+    LOG_CALL(pass_on<std::string>(
+        ENGR_EVT_DEV_UNBIND, [](const std::string& id) { return engr_lan_report_unbind(id); }));
+    LOG_CALL(
+        pass_on<ENGR_DATA_REPORT_S>(ENGR_EVT_DATA_REPORT, [](const ENGR_DATA_REPORT_S& report) {
+            return engr_lan_data_report_cb(report.frame_type, ENGR_CODE_OK, report.text);
+        }));
     PR_DEBUG("__gw_engineer_event_init finish");
 }
 
 int engineer_group_scene_cbs_init() {
-    const auto reply = [](uint32_t type, int result, GRP_SCE_SOURCE_E source, std::string_view text) {
+    const auto reply = [](uint32_t type, int result, GRP_SCE_SOURCE_E source,
+                          std::string_view text) {
         if (source == GRP_SCE_FROM_LAN) (void)engr_lan_data_report_cb(type, uint32_t(result), text);
     };
     return group_scene_reg_engr_cb({.scene = std::bind_front(reply, ENGR_FRM_SCENE_OPER),

@@ -39,7 +39,8 @@ void tell_closing(int number) {
 
 struct STATE_S {
     LanServer server{{
-        .make = [](const LAN_ACCEPTED_S& accepted) { return std::make_shared<LanClient>(accepted); },
+        .make =
+            [](const LAN_ACCEPTED_S& accepted) { return std::make_shared<LanClient>(accepted); },
         .client_limit = [] { return lan_svc_settings().client_limit; },
         .idle_ms = [] { return int64_t{lan_svc_settings().idle_timeout_s} * 1000; },
         .closing = tell_closing,

@@ -27,11 +27,11 @@
 #include <variant>
 #include <vector>
 
+#include "lan/lan_server.h"
 #include "network_link/needs.h"
 #include "network_link/network_link.h"
 #include "smart_frame/needs.h"
 #include "svc_devos/needs.h"
-#include "lan/lan_server.h"
 
 // Each takes a number, unless it says otherwise.
 enum LAN_PRO_CFG_E : uint32_t {

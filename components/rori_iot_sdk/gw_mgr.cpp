@@ -5,6 +5,7 @@
 #include <mutex>
 #include <utility>
 
+#include "engineering/needs.h"
 #include "group_scene/group_scene.h"
 #include "group_scene/group_scene_relation.h"
 #include "gw_cntl/gw_cntl.h"
@@ -34,7 +35,6 @@
 #include "svc_rori_cloud/mqc_app.h"
 #include "svc_rori_cloud/reli_http.h"
 #include "wifi_provisioning/svc_netcfg_qrcode.h"
-#include "engineering/needs.h"
 
 namespace {
 

@@ -15,12 +15,12 @@
 #include "runtime/workq.h"
 #include "smart_frame/dp_reliable.h"
 #include "smart_frame/dp_report.h"
+#include "smart_frame/dp_send.h"
 #include "smart_frame/dp_sync.h"
 #include "smart_frame/dp_value.h"
 #include "smart_frame/needs.h"
 #include "svc_rori_cloud/cloud_log.h"
 #include "svc_rori_cloud/mqc_app.h"
-#include "smart_frame/dp_send.h"
 
 namespace {
 

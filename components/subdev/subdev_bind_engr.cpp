@@ -51,7 +51,7 @@ JSON_PTR as_answer(const cJSON* product) {
     return answer;
 }
 
-int bind(const SUBDEV_NODE_PTR& node, const cJSON* product) {
+int bind_from_product(const SUBDEV_NODE_PTR& node, const cJSON* product) {
     const char* schema = schema_of(product);
     if (!schema) {
         PR_ERR("data null");
@@ -91,7 +91,7 @@ bool try_bind(const SUBDEV_NODE_PTR& node, uint8_t& tries) {
     JSON_PTR product;
     int ret = subdev_bind_engr_get_cbs().engr_gw_get_schema(node->dev_if()->pk, product);
     tries = ret == 0 ? TRIES_MAX : tries + 1;
-    if (ret == 0) ret = bind(node, product.get());
+    if (ret == 0) ret = bind_from_product(node, product.get());
     if (ret != 0) {
         PR_ERR("dev bind err:%d", ret);
         subdev_hb_ol_set_rept_stat(*node, SUBDEV_REPT_CHANGED);
@@ -175,7 +175,9 @@ int engineer_subdev_cbs_init(ENGR_SUBDEV_CBS_S cbs) {
     }
     const STEP_S steps[] = {
         {"subdev_hb_ol_reg_engr_cb err:",
-         [] { return subdev_hb_ol_reg_engr_cb({[] { return true; }, __engr_hb_rept_sink}); }},
+         [] {
+             return subdev_hb_ol_reg_engr_cb({[] { return true; }, __engr_hb_rept_sink});
+         }},
         {"subdev_core_reg_extend_data_func err:",
          [] {
              return subdev_core_reg_extend_data_func(

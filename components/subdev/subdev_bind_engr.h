@@ -17,8 +17,8 @@
 
 struct DEV_CNTL_S;
 
-constexpr char ENGR_EVT_DEV_BIND[] = "eng.dev.bind";        // DEV_IF_S
-constexpr char ENGR_EVT_DEV_UNBIND[] = "eng.dev.unbind";    // std::string: its id
+constexpr char ENGR_EVT_DEV_BIND[] = "eng.dev.bind";      // DEV_IF_S
+constexpr char ENGR_EVT_DEV_UNBIND[] = "eng.dev.unbind";  // std::string: its id
 constexpr char ENGR_EVT_DATA_REPORT[] = "eng.da.report";  // who has come or gone:
 struct ENGR_DATA_REPORT_S {
     uint32_t frame_type;
@@ -37,7 +37,7 @@ struct ENGR_SUBDEV_CBS_S {
         engr_ver_notify_cb;
 };
 int engineer_subdev_cbs_init(ENGR_SUBDEV_CBS_S cbs);  // -2: all are needed
-ENGR_SUBDEV_CBS_S subdev_bind_engr_get_cbs();  // all empty until they are registered
+ENGR_SUBDEV_CBS_S subdev_bind_engr_get_cbs();         // all empty until they are registered
 
 // Makes the gateway an active one, with its uuid as id, the schema of its product and
 // the keys of the settings. After a failure it is as before.

@@ -11,12 +11,12 @@
 #include <sstream>
 #include <vector>
 
+#include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/rori_iot_config.h"
 #include "runtime/bytes.h"
 #include "runtime/tal_log.h"
 #include "storage/rori_ws_db.h"
 #include "storage/store_file.h"
-#include "gw_cntl/gw_cntl.h"
 
 namespace {
 

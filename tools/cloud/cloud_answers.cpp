@@ -1,6 +1,7 @@
 #include "tools/cloud/cloud_answers.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "tools/cloud/cloud_products.h"
@@ -86,6 +87,15 @@ std::string cloud_schema(const std::string& dir, const std::string& pid) {
         cloud_is_name(pid) ? cloud_read_file(dir + "/products/" + pid + ".json") : "";
     if (text.empty()) text = cloud_product_schema(pid);
     return text.empty() ? CLOUD_DEFAULT_SCHEMA : text;
+}
+
+std::set<std::string> cloud_product_ids(const std::string& dir) {
+    std::set<std::string> pids = cloud_built_in_products();
+    for (const CLOUD_TRANS_S& file : cloud_trans_files(dir)) pids.insert(file.pid);
+    std::error_code error;  // then there are no more
+    for (const auto& entry : std::filesystem::directory_iterator(dir + "/products", error))
+        if (const auto pid = entry.path().stem(); !pid.has_extension()) pids.insert(pid);
+    return pids;
 }
 
 std::string cloud_schema_id(const std::string& pid) {

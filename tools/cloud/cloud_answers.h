@@ -5,9 +5,11 @@
 // The functions run with the home locked; it is saved after them.
 #pragma once
 
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "tools/cloud/cloud_home.h"
 
@@ -25,6 +27,8 @@ struct CLOUD_CALL_S {
 struct CLOUD_ANSWER_S {
     std::string result;      // JSON text; "null": success without a result
     std::string error_code;  // not empty: this instead of a result
+    int protocol = 0;        // not 0: the gateway also gets a message with this "data"
+    std::string data = {};
 };
 
 struct CLOUD_API_S {
@@ -88,11 +92,24 @@ CLOUD_ANSWER_S cloud_says_nothing(CLOUD_HOME_S&, CLOUD_GATEWAY_S&, const CLOUD_C
 // A product's schema: "products/PID.json" of the cloud's directory, or the default.
 std::string cloud_schema(const std::string& dir, const std::string& pid);
 std::string cloud_schema_id(const std::string& pid);
+std::set<std::string> cloud_product_ids(const std::string& dir);  // all that it has heard of
 
 // A product's translation file, and a new one for the product that its text names.
 // -2: "TPID" or "FVer" is missing, or unfit for a file's name.
 std::string cloud_trans_path(const std::string& dir, const std::string& pid);
 int cloud_trans_put(const std::string& dir, const std::string& text);
+
+struct CLOUD_TRANS_S {
+    std::string pid;
+    std::string name;  // as a gateway keeps it
+    std::string text;
+    std::vector<std::string> models = {};  // the keys by which a gateway asks for the product
+};
+std::vector<CLOUD_TRANS_S> cloud_trans_files(const std::string& dir);
+
+// A new rule or a new version of one; `rule` says whose it is, and `tree` gets its time.
+void cloud_rule_keep(CLOUD_HOME_S& home, cJSON* tree, CLOUD_RULE_S rule, int64_t now_s);
+constexpr int CLOUD_RULE_NOTICE = 49;  // the protocol that tells a gateway
 
 // "toResId", "dpMapping" and "devMapping" for the pairs of one source.
 JSON_PTR cloud_mirror_rule(std::span<const CLOUD_MIRROR_S> pairs);

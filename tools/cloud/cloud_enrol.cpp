@@ -33,6 +33,7 @@ std::string random_key() {
 
 void complete_gateway(cJSON* root) {
     text_or(root, "pid", "homegateway00001");
+    text_or(root, "pid_engr", "homeinstaller001");
     text_or(root, "storage_path", "/customer/nbx/");
     cJSON* zigbee = object_in(object_in(root, "rori"), "zigbee");
     text_or(zigbee, "dev_name", "/dev/ttyS1");

@@ -174,6 +174,11 @@ CLOUD_ANSWER_S work_out(CLOUD_STATE_S& st, const CLOUD_GATEWAY_S& sender, const 
     if (logins_changed) (void)cloud_update_logins(st);  // told by itself
     (void)cloud_save(st);                               // told by itself
     st.changed.notify_all();
+    if (answer.protocol != 0) {
+        cloud_tell(st, "notice", std::to_string(answer.protocol) + ' ' + answer.data);
+        (void)cloud_publish(st, CLOUD_TO_DEVICE + sender.dev_id,  // else nobody listens
+                            cloud_envelope(st, sender.local_key, answer.protocol, answer.data));
+    }
     return answer;
 }
 

@@ -171,6 +171,12 @@ std::string entry(const DP_S& dp) {
 
 }  // namespace
 
+std::set<std::string> cloud_built_in_products() {
+    std::set<std::string> pids;
+    for (const DP_S& dp : DPS) pids.emplace(dp.pid);
+    return pids;
+}
+
 std::string cloud_product_schema(std::string_view pid) {
     std::string schema;
     for (const DP_S& dp : DPS)

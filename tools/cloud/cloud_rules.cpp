@@ -1,16 +1,14 @@
 // What the user does with rules in the app.
-#include <algorithm>
-
+#include "tools/cloud/cloud_answers.h"
 #include "tools/cloud/cloud_state.h"
 
 namespace {
 
-constexpr int RULE_NOTICE = 49;
 constexpr int NOTICE_CHANGED = 0;
 constexpr int NOTICE_DELETED = 1;
 
 int notify(StandInCloud& cloud, int notice, const std::string& id, const CLOUD_RULE_S& rule) {
-    return cloud.send(rule.gw, RULE_NOTICE,
+    return cloud.send(rule.gw, CLOUD_RULE_NOTICE,
                       R"({"noticeType":)" + std::to_string(notice) + R"(,"linkageType":)" +
                           std::to_string(rule.linkage_type) + R"(,"ruleId":)" + json_quoted(id) +
                           '}');
@@ -26,15 +24,7 @@ int StandInCloud::put_rule(std::string_view json, const CLOUD_RULE_OPTIONS_S& op
     CLOUD_STATE_S& st = *st_;
     {
         const std::lock_guard lock(st.mtx);
-        rule.modified = std::max(st.home.rules_modified + 1, cloud_time(st) * 1000);
-        st.home.rules_modified = rule.modified;
-        cJSON_DeleteItemFromObject(tree.get(), "gmtModified");
-        cJSON_AddNumberToObject(tree.get(), "gmtModified", double(rule.modified));
-        rule.json = json_text(tree);
-        const auto old = st.home.rules.find(id);
-        rule.created = old != st.home.rules.end() ? old->second.created : rule.modified;
-        rule.hidden = old != st.home.rules.end() && old->second.hidden;
-        st.home.rules[id] = rule;
+        cloud_rule_keep(st.home, tree.get(), rule, cloud_time(st));
     }
     const int ret = cloud_save(st);
     return ret != 0 || !options.tell ? ret : notify(*this, NOTICE_CHANGED, id, rule);

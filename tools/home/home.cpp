@@ -8,7 +8,7 @@
 #include <thread>
 
 #include "runtime/tal_log.h"
-#include "tools/phone/stand_in_phone.h"
+#include "tools/phone/stand_in_installer.h"
 #include "tools/radio/radio_commands.h"
 
 namespace fs = std::filesystem;
@@ -44,16 +44,18 @@ std::string lock_salt_in(const std::string& config_file) {
                        "lock_salt");
 }
 
+bool wait_for(const std::function<bool()>& condition) {
+    for (const Deadline deadline(HOME_WAIT_MS); !condition();
+         std::this_thread::sleep_for(LOOK_PAUSE))
+        if (deadline.left_ms() == 0) return false;
+    return true;
+}
+
 // True at once for a gateway that no phone has a key for.
 bool wait_for_phone_service(const StandInCloud& cloud) {
-    using namespace std::chrono;
-    if (!cloud.home().devices.contains(cloud.device_id())) return true;
-    const auto until = steady_clock::now() + milliseconds(HOME_WAIT_MS);
-    while (StandInPhone(LAN_NAMESPACE).connect(GATEWAY_IP, cloud.local_key()) != 0) {
-        if (steady_clock::now() > until) return false;
-        std::this_thread::sleep_for(LOOK_PAUSE);
-    }
-    return true;
+    return !cloud.home().devices.contains(cloud.device_id()) || wait_for([&] {
+        return StandInPhone(LAN_NAMESPACE).connect(GATEWAY_IP, cloud.local_key()) == 0;
+    });
 }
 
 }  // namespace
@@ -65,17 +67,15 @@ std::function<void(std::string_view line)> home_log(const std::string& name) {
 }
 
 bool home_wait_for_zigbee(const Program& gateway) {
-    using namespace std::chrono;
-    const auto until = steady_clock::now() + milliseconds(HOME_WAIT_MS);
-    for (; steady_clock::now() < until; std::this_thread::sleep_for(LOOK_PAUSE)) {
+    return wait_for([&] {
         const std::string log = gateway.log();
-        if (log.find(ZIGBEE_STARTED, log.rfind(RUN_BEGUN)) != log.npos) return true;
-    }
-    return false;
+        return log.find(ZIGBEE_STARTED, log.rfind(RUN_BEGUN)) != log.npos;
+    });
 }
 
 bool Home::open(const CLOUD_OPTIONS_S& options, HOME_FORM_E form) {
     form_ = form;
+    has_installer_ = false;
     if (!open_network()) return false;
     std::error_code error;
     for (const auto& log : fs::directory_iterator("/log", error)) fs::remove(log, error);
@@ -187,9 +187,23 @@ bool Home::power_cut() {
     const bool had_zigbee = radio.state().up && gateway.logged(ZIGBEE_STARTED);
     gateway.kill();
     cloud.forget_session();
-    if (!gateway.restart() || !gateway.wait_log(GATEWAY_STARTED)) return false;
-    if (cloud.is_on()) return wait_for_cloud_session();
-    return wait_for_phone_service(cloud) && (!had_zigbee || gateway.wait_log(ZIGBEE_STARTED));
+    return gateway.restart() && wait_for_gateway(had_zigbee);
+}
+
+bool Home::wait_for_gateway(bool with_zigbee) {
+    const auto has_zigbee = [&] { return !with_zigbee || gateway.wait_log(ZIGBEE_STARTED); };
+    if (fs::exists(INSTALLER_FLAG))
+        return wait_for([] { return StandInInstaller(LAN_NAMESPACE).connect(GATEWAY_IP) == 0; }) &&
+               has_zigbee();
+    if (!gateway.wait_log(GATEWAY_STARTED)) return false;
+    return cloud.is_on() ? wait_for_cloud_session() : wait_for_phone_service(cloud) && has_zigbee();
+}
+
+bool Home::call_installer(bool in_mode) {
+    has_installer_ = true;
+    std::error_code error;  // an earlier home has made it
+    fs::create_symlink(home_log_path("master"), "/tmp/rori.log", error);
+    return in_private_root() && (!in_mode || std::ofstream(INSTALLER_FLAG));
 }
 
 bool Home::power_on(Machine& machine) {

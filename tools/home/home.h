@@ -22,6 +22,7 @@
 constexpr char GATEWAY_CONFIG[] = "/appconfigs/config_nbx.json";
 constexpr char PANEL_CONFIG[] = "/appconfigs/config_kembr.json";  // on its own machine
 constexpr char PANEL_IP[] = "10.0.0.4";
+constexpr char INSTALLER_FLAG[] = "/customer/workmode";
 constexpr char LAMP_PID[] = "homelamp00000001";
 constexpr char CLOUD_DIR[] = "/cloud";
 constexpr char RADIO_DIR[] = "/radio";
@@ -66,8 +67,14 @@ public:
     bool wait_for_code(const Machine& panel) const;
     std::string device_id(const Machine& machine) const;  // empty: it was never bound
 
+    // Before the gateway's start. The installer's commands come to the prompt, and with
+    // `in_mode` the gateway starts in the installer's mode.
+    bool call_installer(bool in_mode = true);
+    bool has_installer() const { return has_installer_; }
+
     // These return when the gateway is back: in the cloud, or while that is off, for
-    // phones and with its Zigbee network.
+    // phones or the installer's tool, and with its Zigbee network.
+    bool wait_for_gateway(bool with_zigbee = true);
     bool power_cut();
     bool power_on(Machine& machine);  // after `program.kill()`
     bool cloud_on();
@@ -99,6 +106,7 @@ private:
     HOME_FORM_E form_ = HOME_ALONE;
     CLOUD_OPTIONS_S cloud_options_;
     size_t lamp_addresses_ = 0;
+    bool has_installer_ = false;
 };
 
 // Until the present run of a gateway has started its Zigbee side.

@@ -5,6 +5,7 @@
 #include "runtime/tal_os.h"
 #include "tools/cloud/cloud_commands.h"
 #include "tools/home/home.h"
+#include "tools/phone/installer_commands.h"
 #include "tools/phone/phone_commands.h"
 #include "tools/radio/radio_commands.h"
 
@@ -14,6 +15,7 @@ constexpr int DAY_S = 86400;
 constexpr uint32_t PRESS_MS = 500;
 constexpr uint32_t BUSY_POLL_MS = 100;
 constexpr char DEVICE_BOUND[] = "device bind success inform,the devid is ";  // in the gateway's log
+constexpr char SITE_CONVERTED[] = "engineer sync success";
 
 void do_power_cut(Home& home, const WORDS&, std::ostream& out) {
     if (home.form() == HOME_CLUSTER) command_mistake("there are several; try: power gw1 off");
@@ -105,6 +107,16 @@ void wait_for_zigbee_after(Home& home, COMMAND_S& row) {
         run(args, out);
         if (!home_wait_for_zigbee(home.gateway)) command_fail("the gateway's radio stays away");
     };
+}
+
+TOPIC_S site_commands(Home& home) {
+    const auto pair = [&home](const WORDS& args, const INSTALLER_PAIRING_S& tool,
+                              std::ostream& out) {
+        const TOPIC_S radio = radio_commands(home.radio, {tool.permit, tool.is_bound});
+        std::ranges::find(radio.commands, "pair", &COMMAND_S::name)->run(args, out);
+    };
+    return installer_commands({LAN_NAMESPACE, CLOUD_DIR, pair,
+                               [&home] { return home.gateway.wait_log(SITE_CONVERTED); }});
 }
 
 // A scene is a broadcast, which nobody repeats. A pipe is faster than any person, and
@@ -200,6 +212,7 @@ TOPICS home_commands(Home& home) {
         phone_commands({"phone ", LAN_NAMESPACE, CLOUD_DIR, [&home] { return home.cloud.home(); },
                         [&home] { return home.cloud.is_on(); }}));
     if (home.form() == HOME_BRIDGED) topics.push_back(screen_commands(home));
+    if (home.has_installer()) topics.push_back(site_commands(home));
     topics.push_back(lamp_commands(home));
     topics.push_back(own_commands(home));
     return topics;

@@ -1,16 +1,17 @@
 // rori-home: the inside of ./run. Starts all there is in a home, then takes
 // commands: from its arguments, from a pipe, or at a prompt.
 //
-//   rori-home FOLDER [--gateways COUNT] [-c COMMAND]
+//   rori-home FOLDER [--gateways COUNT | --installer] [-c COMMAND]
 //
 // FOLDER keeps the home from one run to the next; one of several gateways lies in
-// its subfolder "cluster".
+// its subfolder "cluster", an installer's site in "site".
 #include <pthread.h>
 #include <termios.h>
 #include <unistd.h>
 
 #include <csignal>
 #include <cstdio>
+#include <filesystem>
 #include <iostream>
 #include <optional>
 #include <sstream>
@@ -66,7 +67,9 @@ int run_lines(const TOPICS& topics, std::istream& in) {
 }
 
 void prompt(const TOPICS& topics, const std::string& logs) {
-    std::cout << "Try: list, or: set gw 1 true. The end is: exit. More: help.\n"
+    const bool is_site = std::filesystem::exists(INSTALLER_FLAG);
+    std::cout << (is_site ? "Try: installer begin" : "Try: list, or: set gw 1 true")
+              << ". The end is: exit. More: help.\n"
               << "The logs are in " << logs << '.' << std::endl;
     rl_variable_bind("enable-bracketed-paste", "off");  // pasted lines run one by one
     while (char* line = readline("home> ")) {
@@ -80,10 +83,12 @@ void prompt(const TOPICS& topics, const std::string& logs) {
 struct OPTIONS_S {
     std::string folder;
     int gateways = 0;  // 0: the one with a radio, and the wall panel
+    bool installer = false;
     std::optional<std::string> command;
 };
 
-bool read_options(const WORDS& args, OPTIONS_S& out) {
+bool read_options(WORDS args, OPTIONS_S& out) {
+    out.installer = std::erase(args, "--installer") > 0;
     if (args.size() % 2 != 0) return false;
     out.folder = args[1];
     for (size_t i = 2; i < args.size(); i += 2) {
@@ -97,7 +102,8 @@ bool read_options(const WORDS& args, OPTIONS_S& out) {
             return false;
     }
     if (out.gateways > 0) out.folder += "/cluster";
-    return true;
+    if (out.installer) out.folder += "/site";
+    return !out.installer || out.gateways == 0;
 }
 
 bool start_home(Home& home, std::ostream& out) {
@@ -107,6 +113,12 @@ bool start_home(Home& home, std::ostream& out) {
     const TOPICS topics = home_commands(home);
     return command_run(topics, {"bind", "gw"}, out, std::cerr) == 0 && home.wait_for_code(*panel) &&
            command_run(topics, {"bind", "panel"}, out, std::cerr) == 0;
+}
+
+bool start_site(Home& home) {
+    const bool is_new = !std::filesystem::exists(GATEWAY_CONFIG);
+    return home.open() && home.call_installer(is_new) && home.gateway.start({MASTER}, true) &&
+           home.wait_for_gateway();
 }
 
 // The neighbour's comes first, so that "gw" is one of this home.
@@ -129,7 +141,7 @@ int main(int argc, char** argv) {
     const WORDS args(argv, argv + argc);
     OPTIONS_S options;
     if (!read_options(args, options)) {
-        std::cerr << "usage: ./run [--gateways 1..9] [-c COMMAND]\n";
+        std::cerr << "usage: ./run [--gateways 1..9 | --installer] [-c COMMAND]\n";
         return COMMAND_MISTAKE;
     }
     // A Ctrl-C must not end bubblewrap, which would kill us before we have saved.
@@ -140,8 +152,10 @@ int main(int argc, char** argv) {
     leave_at_signal(home);
     std::ostringstream joined;
     const std::string logs = options.folder + "/log/";
-    if (!(options.gateways ? start_cluster(home, options.gateways, joined)
-                           : start_home(home, joined))) {
+    const bool runs = options.installer  ? start_site(home)
+                      : options.gateways ? start_cluster(home, options.gateways, joined)
+                                         : start_home(home, joined);
+    if (!runs) {
         std::cerr << "the home does not start; the logs are in " << logs << '\n';
         leave(home, COMMAND_FAILED);
     }

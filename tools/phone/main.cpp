@@ -1,4 +1,5 @@
-// rori-phone: the stand-in phone as a program, in the network that it is started in.
+// rori-phone: the stand-in phone and the installer's tool as a program, in the
+// network that it is started in.
 //
 //   rori-phone [--dir DIRECTORY] COMMAND
 //
@@ -6,6 +7,7 @@
 #include <cstdlib>
 #include <iostream>
 
+#include "tools/phone/installer_commands.h"
 #include "tools/phone/phone_commands.h"
 
 int main(int argc, char** argv) {
@@ -23,5 +25,6 @@ int main(int argc, char** argv) {
         (void)cloud_home_parse(cloud_read_file(dir + "/cloud.json"), home);  // else it is empty
         return home;
     };
-    return command_run({phone_commands({"", "", dir, read_home})}, words, std::cout, std::cerr);
+    const TOPICS topics = {phone_commands({"", "", dir, read_home}), installer_commands({"", dir})};
+    return command_run(topics, words, std::cout, std::cerr);
 }

@@ -1,5 +1,6 @@
 #include "tools/phone/phone_link.h"
 
+#include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -14,11 +15,33 @@
 
 namespace {
 
+constexpr uint16_t BROADCAST_PORT = 6667;
 constexpr int64_t HEARTBEAT_MS = 10000;
 constexpr size_t FRAME_MAX_BYTES = 4 << 20;
 constexpr size_t FRAMES_MAX = 10000;
 
 }  // namespace
+
+JSON_PTR phone_hear_broadcast(const std::string& netns, int timeout_ms,
+                              const std::function<JSON_PTR(std::string_view bytes)>& read) {
+    const Deadline deadline(timeout_ms);
+    pollfd socket = {netns_socket(netns, true), POLLIN, 0};
+    JSON_PTR found;
+    uint32_t ip = 0;
+    if (tal_net_set_reuse(socket.fd) == 0 && tal_net_bind(socket.fd, 0, BROADCAST_PORT) == 0) {
+        while (!found && deadline.left_ms() > 0 && ::poll(&socket, 1, deadline.left_ms()) > 0) {
+            std::array<uint8_t, 2048> buffer;
+            uint16_t port = 0;
+            const int size = tal_net_recvfrom(socket.fd, buffer, ip, port);
+            found = read(text_of(std::span(buffer).first(size_t(std::max(size, 0)))));
+        }
+    }
+    (void)tal_net_close(socket.fd);
+    if (!found) return nullptr;
+    cJSON_DeleteItemFromObject(found.get(), "ip");
+    cJSON_AddStringToObject(found.get(), "ip", tal_net_addr2str(ip).c_str());
+    return found;
+}
 
 PhoneLink::PhoneLink(LAN_FORM_E request, LAN_FORM_E answer, std::string key)
     : request_(request), answer_(answer), key_(std::move(key)) {}

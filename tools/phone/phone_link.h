@@ -5,9 +5,12 @@
 // from any thread; time-outs are in real time.
 #pragma once
 
+#include <algorithm>
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -15,10 +18,29 @@
 #include <thread>
 
 #include "lan/lan_frame.h"
+#include "runtime/json_ptr.h"
 
 constexpr int PHONE_WAIT_MS = 10000;
 constexpr uint16_t PHONE_TCP_PORT = 6668;
 constexpr uint32_t PHONE_HEARTBEAT = 9;
+
+class Deadline final {
+public:
+    explicit Deadline(int timeout_ms)
+        : end_(CLOCK::now() + std::chrono::milliseconds(timeout_ms)) {}
+    int left_ms() const {
+        const auto left = std::chrono::ceil<std::chrono::milliseconds>(end_ - CLOCK::now());
+        return std::max(int(left.count()), 0);
+    }
+
+private:
+    using CLOCK = std::chrono::steady_clock;
+    const CLOCK::time_point end_;
+};
+
+// The first broadcast of which `read` makes something. Its "ip" is where it came from.
+JSON_PTR phone_hear_broadcast(const std::string& netns, int timeout_ms,
+                              const std::function<JSON_PTR(std::string_view bytes)>& read);
 
 class PhoneLink final {
 public:

@@ -1,23 +1,19 @@
 #include "tools/phone/stand_in_phone.h"
 
 #include <mbedtls/hkdf.h>
-#include <poll.h>
 
 #include <algorithm>
 #include <array>
-#include <chrono>
 #include <cstdlib>
 #include <ctime>
 
-#include "runtime/tal_net.h"
+#include "runtime/bytes.h"
 #include "runtime/uni_codec.h"
 #include "runtime/uni_random.h"
 #include "svc_rori_cloud/cloud_cipher.h"
-#include "tools/netns/netns_socket.h"
 
 namespace {
 
-constexpr uint16_t BROADCAST_PORT = 6667;
 constexpr size_t RAND_SIZE = 16;
 constexpr size_t ENVELOPE_HEAD_SIZE = 15;
 constexpr int PROTOCOL_COMMAND = 5;
@@ -36,20 +32,6 @@ enum TYPE_E : uint32_t {
     EXTENSION = 64,
 };
 
-class Deadline final {
-public:
-    explicit Deadline(int timeout_ms)
-        : end_(CLOCK::now() + std::chrono::milliseconds(timeout_ms)) {}
-    int left_ms() const {
-        const auto left = std::chrono::ceil<std::chrono::milliseconds>(end_ - CLOCK::now());
-        return std::max(int(left.count()), 0);
-    }
-
-private:
-    using CLOCK = std::chrono::steady_clock;
-    const CLOCK::time_point end_;
-};
-
 JSON_PTR parse(std::string_view text) {
     return JSON_PTR(cJSON_ParseWithLength(text.data(), text.size()));
 }
@@ -62,20 +44,13 @@ JSON_PTR object_with(const char* name, std::string_view text) {
 
 // Null for what is no broadcast of a gateway for phones. Those between gateways
 // come to the same port under the same key.
-JSON_PTR receive_broadcast(int fd, std::string_view key) {
-    std::array<uint8_t, 2048> buffer;
-    uint32_t ip = 0;
-    uint16_t port = 0;
-    const int size = tal_net_recvfrom(fd, buffer, ip, port);
-    const std::string_view bytes = text_of(std::span(buffer).first(size_t(std::max(size, 0))));
+JSON_PTR read_broadcast(std::string_view bytes, std::string_view key) {
     LAN_FRAME_S frame;
     if (lan_frame_open(LAN_FORM_LPV35, bytes, key, frame) != 0 || lan_frame_take_word(frame) != 0)
         return nullptr;
     JSON_PTR root = parse(frame.payload);
-    const bool is_of_ap = frame.type == AP_ANNOUNCEMENT;
-    if (!cJSON_HasObjectItem(root.get(), is_of_ap ? "apConfigType" : "clientLink")) return nullptr;
-    cJSON_ReplaceItemInObject(root.get(), "ip", cJSON_CreateString(tal_net_addr2str(ip).c_str()));
-    return root;
+    const char* mark = frame.type == AP_ANNOUNCEMENT ? "apConfigType" : "clientLink";
+    return cJSON_HasObjectItem(root.get(), mark) ? std::move(root) : nullptr;
 }
 
 std::string provisioning_key(std::string_view uuid, std::string_view auth_key,
@@ -99,19 +74,12 @@ std::string session_key(std::string_view local_key, std::string_view ours,
 }  // namespace
 
 JSON_PTR StandInPhone::find(std::string_view id, int timeout_ms) const {
-    const Deadline deadline(timeout_ms);
     const std::string key(text_of(uni_md5_digest(bytes_of(settings_.key))));
-    pollfd socket = {netns_socket(netns_, true), POLLIN, 0};
-    JSON_PTR found;
-    if (tal_net_set_reuse(socket.fd) == 0 && tal_net_bind(socket.fd, 0, BROADCAST_PORT) == 0) {
-        while (!found && deadline.left_ms() > 0 && ::poll(&socket, 1, deadline.left_ms()) > 0) {
-            found = receive_broadcast(socket.fd, key);
-            const auto is = [&](const char* name) { return json_string(found.get(), name) == id; };
-            if (!id.empty() && !is("gwId") && !is("uuid")) found.reset();
-        }
-    }
-    (void)tal_net_close(socket.fd);
-    return found;
+    return phone_hear_broadcast(netns_, timeout_ms, [&](std::string_view bytes) {
+        JSON_PTR found = read_broadcast(bytes, key);
+        const auto is = [&](const char* name) { return json_string(found.get(), name) == id; };
+        return id.empty() || is("gwId") || is("uuid") ? std::move(found) : nullptr;
+    });
 }
 
 int StandInPhone::open(const std::string& ip, std::string key, int timeout_ms) {

@@ -55,7 +55,8 @@ int engr_trd_pid_table_handler(const cJSON* data) {
     PR_DEBUG("pid_table num:%d.", cJSON_GetArraySize(table));
     std::vector<std::pair<std::string, std::string>> rows;
     for (const cJSON* row = table->child; row; row = row->next) {
-        const auto& [key, pid] = rows.emplace_back(json_string(row, "pidKey"), json_string(row, "pid"));
+        const auto& [key, pid] =
+            rows.emplace_back(json_string(row, "pidKey"), json_string(row, "pid"));
         if (key.empty() || pid.empty() || pid.size() > PID_LEN) return lacks("pid_key");
     }
     for (const auto& [key, pid] : rows) {
@@ -91,7 +92,8 @@ constexpr struct {
 
 int gw_zigbee_engr_handlers_register() {
     for (const auto& [req_type, name, handle] : REQUESTS) {
-        const int ret = rori_iot_engr_reg_extra_lan(req_type, std::bind_front(open_request, handle));
+        const int ret =
+            rori_iot_engr_reg_extra_lan(req_type, std::bind_front(open_request, handle));
         if (ret == 0) continue;
         PR_ERR("register %s fail, %d.", name, ret);
         return ret;

@@ -11,6 +11,7 @@
 #include "dp_engine/translate/transition_engine_inf.h"
 #include "dp_engine/zigbee/admit.h"
 #include "dp_engine/zigbee/gw_sub_dev_table_zigbee.h"
+#include "dp_engine/zigbee/gw_zigbee_engr.h"
 #include "dp_engine/zigbee/report.h"
 #include "dp_engine/zigbee/send.h"
 #include "gw_cntl/gw_cntl.h"
@@ -21,7 +22,6 @@
 #include "subdev/subdev_api.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
 #include "zigbee_svc/rori_z3_lua_mgr.h"
-#include "dp_engine/zigbee/gw_zigbee_engr.h"
 
 namespace {
 

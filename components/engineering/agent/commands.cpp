@@ -108,7 +108,8 @@ int decrypt(std::string_view payload, std::string& plain) {
         return ret;
     }
     const size_t padding = uint8_t(plain.back());
-    if (padding == 0 || padding > AES128_BLOCK || !plain.ends_with(std::string(padding, plain.back())))
+    if (padding == 0 || padding > AES128_BLOCK ||
+        !plain.ends_with(std::string(padding, plain.back())))
         return OPRT_COM_ERROR;
     plain.resize(plain.rfind('}') + 1);
     if (!plain.empty()) return 0;
@@ -155,7 +156,8 @@ void engr_lan_dispatch(int socket, uint32_t sequence, uint32_t type, std::string
              payload.size());
     const auto* row = std::ranges::find(COMMANDS, type, &COMMAND_S::type);
     ENGR_REQUEST_S request = {socket, sequence, type};
-    const ENGR_RESULT result = handle(row == std::end(COMMANDS) ? EXTENSION : *row, payload, request);
+    const ENGR_RESULT result =
+        handle(row == std::end(COMMANDS) ? EXTENSION : *row, payload, request);
     if (result) (void)request.reply(*result);  // logs, and ends a failed connection
 }
 

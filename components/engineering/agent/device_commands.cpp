@@ -138,7 +138,8 @@ ENGR_RESULT engr_on_delete(ENGR_REQUEST_S& request) {
     if (const auto& tell = gw_subdev_get_mgr_cbs().dev_del) tell(node->id, SUBDEV_DEL_BY_CLOUD);
     LOG_CALL(group_scene_del_store_by_dev(node->id));
     const int ret = gw_subdev_unbind(node);
-    if (ret == 0 || ret == OPRT_NOT_FOUND) return engr_data(request.text);  // its manager was faster
+    if (ret == 0 || ret == OPRT_NOT_FOUND)
+        return engr_data(request.text);  // its manager was faster
     PR_ERR("gw_unbind_device_inner err:%d", ret);
     return engr_error("inner process failed");
 }
@@ -182,7 +183,8 @@ ENGR_RESULT engr_on_group_operation(ENGR_REQUEST_S& request) {
 }
 
 ENGR_RESULT engr_on_scene_operation(ENGR_REQUEST_S& request) {
-    return operate({sf_send_scene_oper_cmd, "sf_send_scene_oper_cmd", "scene oper failed"}, request);
+    return operate({sf_send_scene_oper_cmd, "sf_send_scene_oper_cmd", "scene oper failed"},
+                   request);
 }
 
 ENGR_RESULT engr_on_panel_bind(ENGR_REQUEST_S& request) {

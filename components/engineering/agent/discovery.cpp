@@ -37,7 +37,7 @@ struct STATE_S {
         {[](TKL_WIRED_IP_S& ip) { return tal_wifi_get_ip(WIFI_IF_AP, ip); }, "wifi "},
     };
 
-    std::mutex mtx;  // guards the next
+    std::mutex mtx;         // guards the next
     std::string node_text;  // what the cluster announces: members, each with its comma
 };
 
@@ -60,7 +60,8 @@ int on_node_change(void* data) {
     }
     std::string text;
     for (const char* member : {"lan_cap", "lan_seq", "lan_ablilty"})
-        text += json_quoted(member) + ':' + std::to_string(int64_t(json_number(node, member))) + ',';
+        text +=
+            json_quoted(member) + ':' + std::to_string(int64_t(json_number(node, member))) + ',';
     PR_DEBUG("my_lan_node_change %s.", text.c_str());
     const std::lock_guard lock(state().mtx);
     state().node_text = std::move(text);
@@ -86,7 +87,8 @@ void close_socket(INTERFACE_S& at) {
 // False: it has no address.
 bool follow_address(INTERFACE_S& at) {
     TKL_WIRED_IP_S now;
-    if (at.get_ip(now) != 0 || tal_net_str2addr(now.ip.c_str()) == 0 || now.ip.empty()) return false;
+    if (at.get_ip(now) != 0 || tal_net_str2addr(now.ip.c_str()) == 0 || now.ip.empty())
+        return false;
     if (now.ip == at.ip) return true;
     PR_DEBUG("change %snet env", at.name);
     at.ip = now.ip;

@@ -121,7 +121,8 @@ int app_agent_engr_socket_num() {
 
 std::string engr_lan_key_now() {
     if (const auto gw = get_gw_cntl(); gw->gw_wsm.stat == GW_STAT_ACTIVE) return gw->gw_ai.lckey;
-    const MD5_DIGEST engr_lan_key = uni_md5_digest(bytes_of(engr_setting("key", "rori-install-key")));
+    const MD5_DIGEST engr_lan_key =
+        uni_md5_digest(bytes_of(engr_setting("key", "rori-install-key")));
     return std::string(text_of(engr_lan_key));
 }
 
@@ -145,7 +146,8 @@ int __mlp_gw_tcp_large_send(int socket, uint32_t sequence, uint32_t type, uint32
         ByteWriter piece;
         piece.be32(uint32_t(count)).be32(uint32_t(index + 1));
         piece.text(data.substr(index * PIECE_BYTES, PIECE_BYTES));
-        const int ret = __mlp_gw_tcp_send(socket, sequence, type, code, text_of(piece.view()), false);
+        const int ret =
+            __mlp_gw_tcp_send(socket, sequence, type, code, text_of(piece.view()), false);
         if (ret != 0) return ret;
         tal_system_sleep(PIECE_PAUSE_MS);
     }

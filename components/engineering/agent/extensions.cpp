@@ -110,10 +110,9 @@ int on_named_request(const std::string& text, std::string& error) {
 
 int user_engr_get_abi(std::string_view) {
     PR_DEBUG("user_engr_get_abi");
-    return gw_engr_app_ext_report(
-        R"({"data":{"reqType":"engineer_abi","enable_muti_scene":true,)"
-        R"("enable_muti_gateway":true,"support_mcu_ota":true,"gwid":)" +
-        json_quoted(get_gw_cntl()->gw_if.id) + "}}");
+    return gw_engr_app_ext_report(R"({"data":{"reqType":"engineer_abi","enable_muti_scene":true,)"
+                                  R"("enable_muti_gateway":true,"support_mcu_ota":true,"gwid":)" +
+                                  json_quoted(get_gw_cntl()->gw_if.id) + "}}");
 }
 
 int user_engr_bind_panel_scene(std::string_view text) {

@@ -16,5 +16,5 @@
 int engr_sdk_lan_ext_cmd_init();
 int user_engr_reg_extra_lan();  // "engineer_abi" and "bind_panel_scene"
 
-int engr_sdk_lan_ext_cmd_report(std::string_view json);  // on frame 0x40; -940: no tool
+int engr_sdk_lan_ext_cmd_report(std::string_view json);          // on frame 0x40; -940: no tool
 void gw_engineer_node_report(std::span<const std::string> ids);  // the cluster's members

@@ -37,7 +37,7 @@ int check_own_product(const cJSON* list) {
     return ret == 0 ? engr_gw_dev_cntl_of(product.get(), cntl) : ret;
 }
 
-ENGR_REPLY_S bind(const ENGR_REQUEST_S& request) {
+ENGR_REPLY_S bind_gateway(const ENGR_REQUEST_S& request) {
     if (!cJSON_IsArray(cJSON_GetObjectItem(request.json.get(), "products"))) {
         PR_ERR("Json Parse Fails");
         return engr_error("Json Parse Fails");
@@ -74,7 +74,7 @@ void __lan_get_rori_log(const ENGR_REQUEST_S& request) {
 ENGR_RESULT engr_on_bind(ENGR_REQUEST_S& request) {
     PR_DEBUG("FRM_USER_BIND_REQ_ENGR");
     app_agent_engr_bind_notify(ENGR_BIND_RECEIVED);
-    const ENGR_REPLY_S reply = bind(request);
+    const ENGR_REPLY_S reply = bind_gateway(request);
     PR_DEBUG("result:%s", reply.text.c_str());
     app_agent_engr_bind_notify(reply.code == ENGR_CODE_OK ? ENGR_BIND_DONE : ENGR_BIND_FAILED);
     return reply;

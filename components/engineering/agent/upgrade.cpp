@@ -398,7 +398,8 @@ int engr_lan_ug_version_report(std::string_view dev_id, std::string_view version
     const bool ends = st.upgrade.phase == PHASE_E::installing && st.current.cid == dev_id;
     if (ends) end(st);
     lock.unlock();
-    if (ends) PR_NOTICE("devid %s report version, update status change to normal.", node->id.c_str());
+    if (ends)
+        PR_NOTICE("devid %s report version, update status change to normal.", node->id.c_str());
 
     const int ret = subdev_core_sto_if_update(node, [&](DEV_IF_S& dev) {
         if (uni_same_text(dev.sw_ver, version)) return;
@@ -409,7 +410,8 @@ int engr_lan_ug_version_report(std::string_view dev_id, std::string_view version
         PR_ERR("subdev_sto_if_write error");
         return OPRT_COM_ERROR;
     }
-    report_version(node->dev_if()->tp == DEV_TYPE_ZIGBEE ? TOOL_DEVICE : TP_DEVICE, dev_id, version);
+    report_version(node->dev_if()->tp == DEV_TYPE_ZIGBEE ? TOOL_DEVICE : TP_DEVICE, dev_id,
+                   version);
     for (const SUBDEV_ATTR_S& part : parts) {
         if (part.tp != TP_MCU) break;
         report_version(TOOL_MCU, dev_id, part.ver);

@@ -1,4 +1,7 @@
 // The home's automation rules. This cloud keeps them and never runs one.
+#include <algorithm>
+#include <fstream>
+
 #include "tools/cloud/cloud_answers.h"
 
 namespace {
@@ -66,6 +69,18 @@ CLOUD_ANSWER_S on_all(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CALL_
     return cloud_says_true(home, gw, call);
 }
 
+// What an installer has set up, once the gateway has brought its devices along.
+CLOUD_ANSWER_S on_site(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S& call) {
+    std::ofstream(call.dir + "/site-" + gw.dev_id + ".json") << json_text(call.body);
+    const cJSON* entry = nullptr;
+    cJSON_ArrayForEach(entry, cJSON_GetObjectItem(call.body, "rules")) {
+        const JSON_PTR rule(cJSON_Duplicate(entry, true));
+        if (!json_string(entry, "id").empty())
+            cloud_rule_keep(home, rule.get(), {gw.dev_id, OF_ONE_GATEWAY}, call.now_s);
+    }
+    return {"true", "", CLOUD_RULE_NOTICE, R"({"noticeType":6,"linkageType":1})"};
+}
+
 void save(const CLOUD_HOME_S& home, cJSON* root) {
     cJSON_AddNumberToObject(root, "rulesModified", double(home.rules_modified));
     cJSON* rules = cJSON_AddObjectToObject(root, "rules");
@@ -97,6 +112,7 @@ void load(const cJSON* root, CLOUD_HOME_S& home) {
 }
 
 constexpr CLOUD_API_S APIS[] = {
+    {"rori.device.construction.config.upload", on_site},
     {"rori.device.linkage.ability", cloud_says_true},
     {"rori.device.linkage.rule.list", on_list},
     {"rori.device.linkage.rule.detail", on_detail},
@@ -107,3 +123,15 @@ constexpr CLOUD_API_S APIS[] = {
 }  // namespace
 
 const CLOUD_FAMILY_S CLOUD_RULES = {.apis = APIS, .save = save, .load = load};
+
+void cloud_rule_keep(CLOUD_HOME_S& home, cJSON* tree, CLOUD_RULE_S rule, int64_t now_s) {
+    const std::string id = json_string(tree, "id");
+    rule.modified = home.rules_modified = std::max(home.rules_modified + 1, now_s * 1000);
+    cJSON_DeleteItemFromObject(tree, "gmtModified");
+    cJSON_AddNumberToObject(tree, "gmtModified", double(rule.modified));
+    rule.json = json_text(tree);
+    const auto old = home.rules.find(id);
+    rule.created = old != home.rules.end() ? old->second.created : rule.modified;
+    rule.hidden = old != home.rules.end() && old->second.hidden;
+    home.rules[id] = std::move(rule);
+}

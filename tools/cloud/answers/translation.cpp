@@ -1,5 +1,6 @@
 // Translation files, and the products of other makers' devices: all that it knows
 // of both stands in the files of "trans/".
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 
@@ -10,26 +11,28 @@ namespace {
 
 constexpr int ZIGBEE_FILE = 3, TLS_MODE = 4;
 
-bool names_model(const cJSON* file, const std::string& key) {
+std::vector<std::string> models_of(const cJSON* file) {
     const JSON_PTR basic =
         json_parse_whole(json_string(cJSON_GetObjectItem(file, "MTDes"), "Basic"));
+    std::vector<std::string> keys;
     const cJSON* element = nullptr;
     const cJSON* item = nullptr;
     cJSON_ArrayForEach(element, basic) {
-        cJSON_ArrayForEach(item, cJSON_GetObjectItem(element, "pidKey")) {
-            if (json_string(item, "str") == key) return true;
-        }
+        cJSON_ArrayForEach(item, cJSON_GetObjectItem(element, "pidKey"))
+            keys.push_back(json_string(item, "str"));
     }
-    return false;
+    return keys;
+}
+
+std::string file_name(const std::string& pid, const std::string& schema_id,
+                      const std::string& version) {
+    return pid + '_' + schema_id + '_' + version + ".Z";
 }
 
 CLOUD_ANSWER_S on_product_id(CLOUD_HOME_S&, CLOUD_GATEWAY_S&, const CLOUD_CALL_S& call) {
-    std::error_code error;
-    for (const auto& entry : std::filesystem::directory_iterator(call.dir + "/trans", error)) {
-        const JSON_PTR file = json_parse_whole(cloud_read_file(entry.path()));
-        if (names_model(file.get(), json_string(call.body, "key")))
-            return {R"({"productId":)" + json_quoted(json_string(file.get(), "TPID")) + '}', {}};
-    }
+    for (const CLOUD_TRANS_S& file : cloud_trans_files(call.dir))
+        if (std::ranges::count(file.models, json_string(call.body, "key")) > 0)
+            return {R"({"productId":)" + json_quoted(file.pid) + '}', {}};
     return cloud_failure("PRODUCT_NOT_EXIST");
 }
 
@@ -42,7 +45,7 @@ CLOUD_ANSWER_S on_file(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CALL
     if (!cloud_is_name(device.pid)) return none;
     const std::string text = cloud_read_file(cloud_trans_path(call.dir, device.pid));
     const std::string version = json_string(json_parse_whole(text).get(), "FVer");
-    const std::string name = device.pid + '_' + device.schema_id + '_' + version + ".Z";
+    const std::string name = file_name(device.pid, device.schema_id, version);
     if (version.empty() || !cloud_is_name(name)) return none;
     // Not again while somebody may be fetching it.
     if (const std::string served = call.dir + "/files/" + name; cloud_read_file(served) != text)
@@ -81,4 +84,18 @@ int cloud_trans_put(const std::string& dir, const std::string& text) {
         if (!cloud_is_name(word) || word.find('_') != word.npos) return -2;
     std::ofstream out(cloud_trans_path(dir, pid), std::ios::binary);
     return out << text << std::flush ? 0 : -1;
+}
+
+std::vector<CLOUD_TRANS_S> cloud_trans_files(const std::string& dir) {
+    std::vector<CLOUD_TRANS_S> files;
+    std::error_code error;  // then there are none
+    for (const auto& entry : std::filesystem::directory_iterator(dir + "/trans", error)) {
+        const std::string text = cloud_read_file(entry.path());
+        const JSON_PTR file = json_parse_whole(text);
+        const std::string pid = json_string(file.get(), "TPID");
+        const std::string name =
+            file_name(pid, cloud_schema_id(pid), json_string(file.get(), "FVer"));
+        if (!pid.empty()) files.push_back({pid, name, text, models_of(file.get())});
+    }
+    return files;
 }
