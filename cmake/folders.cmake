@@ -36,8 +36,7 @@ set(RORI_CORE_FOLDERS
     svc_ctrl_center
     infrared
     panel_scenes
-    home_control
-    standin)
+    home_control)
 
 # Both programs link the others. `absent` answers under the names of the folders
 # that `kembr` leaves out, so the two never meet in one group.

@@ -25,10 +25,10 @@ TYPED_DP_S typed_dp(const CLOUD_HOME_S& home, const std::string& dir, const std:
 
 TOPICS cloud_commands(StandInCloud& cloud) {
     return {
-        cloud_device_commands(cloud),  cloud_rule_commands(cloud),
-        cloud_gateway_commands(cloud), cloud_lock_commands(cloud),
-        cloud_group_commands(cloud),   cloud_security_commands(cloud),
-        cloud_screen_commands(cloud),  cloud_replacement_commands(cloud),
+        cloud_device_commands(cloud),   cloud_rule_commands(cloud),
+        cloud_gateway_commands(cloud),  cloud_lock_commands(cloud),
+        cloud_group_commands(cloud),    cloud_security_commands(cloud),
+        cloud_screen_commands(cloud),   cloud_replacement_commands(cloud),
         cloud_coupling_commands(cloud),
     };
 }
