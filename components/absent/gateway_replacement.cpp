@@ -1,8 +1,8 @@
 // The panel replaces no gateway and no device, and backs nothing up.
+#include "gateway_replacement/states.h"
 #include "rori_z3/needs.h"
 #include "runtime/types.h"
 #include "subdev/needs.h"
-#include "svc_gw_base/needs.h"
 #include "zigbee_svc/needs.h"
 
 int fault_replace_upgrade_allow(const FW_UG_S&) {

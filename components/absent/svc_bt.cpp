@@ -2,7 +2,7 @@
 #include "runtime/types.h"
 #include "smart_frame/needs.h"
 #include "subdev/needs.h"
-#include "svc_gw_base/needs.h"
+#include "svc_bt/ble_link.h"
 
 int rori_bt_link_init() {
     return OPRT_OK;

@@ -1,6 +1,9 @@
 // The panel has no Wi-Fi link of its own: its system joins the network.
 #include "runtime/types.h"
 #include "svc_gw_base/needs.h"
+#include "wifi_provisioning/control/wifi_netcfg.h"
+#include "wifi_provisioning/link/wifi_link.h"
+#include "wifi_provisioning/link/wifi_status.h"
 
 int rori_wifi_status_reg_cb(NET_STAT_CB, std::function<void(int)>) {
     return OPRT_OK;

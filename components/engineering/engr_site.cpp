@@ -11,6 +11,7 @@
 #include "runtime/bytes.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
+#include "scene_linkage/cluster/lan_scene_linkage.h"
 #include "scene_linkage/run/rule_manager.h"
 #include "scene_linkage/scene_linkage_engr.h"
 #include "scene_linkage/store/rule_storage.h"
@@ -18,7 +19,7 @@
 #include "storage/rcd_db.h"
 #include "storage/store_file.h"
 #include "subdev/cloud/subdev_bind.h"
-#include "svc_gw_base/needs.h"
+#include "wifi_provisioning/link/wifi_link.h"
 
 namespace {
 

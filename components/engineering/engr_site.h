@@ -4,9 +4,7 @@
 // The files lie beside the stores, which in this mode are in a folder of their own. Call
 // from any thread; most calls wait for the disk or the radio.
 //
-// This file also defines what lower folders call, see their needs.h:
-//   svc_gw_base  util_engr_reset: tells the tools, and removes the three files
-//   zigbee_svc   util_engr_subdev_remove_all
+// This file also defines util_engr_subdev_remove_all of zigbee_svc/needs.h.
 #pragma once
 
 #include <cstdint>
@@ -27,6 +25,7 @@ std::string util_engr_get_config_path();
 
 int engr_config_write(const char* name, std::string_view text);  // whole or not at all; -1
 int util_engr_rm_config_files();
+int util_engr_reset();  // tells the tools, and removes the three files
 
 // --- products
 

@@ -1,9 +1,6 @@
 // Data points in the installer's mode. The engine is the one of smart_frame/, with the
 // tool as its only receiver: what goes there counts as confirmed, also when no tool
 // is connected. Call from any thread.
-//
-// This file also defines engr_send_gw_dev_cmd and engr_sf_adapter_ops_reg of
-// svc_gw_base/needs.h.
 #pragma once
 
 #include <optional>
@@ -14,11 +11,12 @@
 #include "smart_frame/dp_command.h"
 #include "smart_frame/dp_report.h"
 #include "smart_frame/dp_sync.h"
-#include "svc_gw_base/needs.h"
 #include "svc_rori_cloud/needs.h"
 
 int engr_smart_frame_init();
 void engr_sf_rept_hook_reg();
+int engr_sf_adapter_ops_reg(const SF_SUBDEV_OPS_S& ops);
+int engr_send_gw_dev_cmd(DP_CMD_TYPE_E cmd_from, JSON_PTR cmd);
 
 inline int sf_respone_obj_dp_query(const cJSON* cids, const cJSON* dpids) {
     return sf_handle_dp_query(DP_CMD_LAN, cids, dpids);

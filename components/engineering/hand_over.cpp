@@ -22,8 +22,8 @@
 #include "subdev/subdev_ext_api.h"
 #include "subdev/subdev_sto.h"
 #include "subdev/subdev_worker.h"
-#include "svc_gw_base/needs.h"
 #include "svc_gw_base/rori_iot_api.h"
+#include "wifi_provisioning/link/wifi_link.h"
 
 namespace fs = std::filesystem;
 

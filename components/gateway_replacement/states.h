@@ -12,9 +12,10 @@
 #include <string>
 #include <string_view>
 
+#include "gw_cntl/dp_types.h"
 #include "gw_cntl/gw_cntl.h"
 #include "rori_z3/needs.h"
-#include "svc_gw_base/needs.h"
+#include "subdev/needs.h"
 
 // A number in the key-value store, as text in 8 bytes. An absent one is 0.
 class StoredState final {
@@ -62,6 +63,8 @@ enum FLT_LAST_STAT_E { E_LAST_STAT_NORMAL = 0, E_LAST_STAT_RECOVER = 1 };
 StoredState& flt_last_stat();
 
 void fault_replace_enable();
+int fault_replace_stat_clear();
+int fault_replace_upgrade_allow(const FW_UG_S& info);  // 1: yes
 
 // Moves the extended state if it is `from`, and gives what it was.
 uint8_t gw_ext_stat_move(GW_EXT_STAT_E from, GW_EXT_STAT_E to);

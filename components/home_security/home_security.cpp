@@ -11,6 +11,7 @@
 #include "home_security/security_records.h"
 #include "home_security/security_report.h"
 #include "home_security/security_turn.h"
+#include "runtime/json_ptr.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_random.h"

@@ -5,7 +5,12 @@
 #include <mutex>
 #include <utility>
 
+#include "engineering/agent/engr_protocol.h"
+#include "engineering/engr_site.h"
+#include "engineering/engr_smart_frame.h"
 #include "engineering/needs.h"
+#include "engineering/rori_engr_api.h"
+#include "gateway_replacement/states.h"
 #include "group_scene/group_scene.h"
 #include "group_scene/group_scene_relation.h"
 #include "gw_cntl/gw_cntl.h"
@@ -19,6 +24,7 @@
 #include "runtime/tal_log.h"
 #include "runtime/uni_random.h"
 #include "scene_linkage/cloud/rule_sync.h"
+#include "scene_linkage/cluster/lan_scene_linkage.h"
 #include "scene_linkage/scene_linkage.h"
 #include "scene_linkage/store/rule_set.h"
 #include "smart_frame/dp_codec.h"
@@ -29,7 +35,6 @@
 #include "svc_devos/rori_devos_reset.h"
 #include "svc_devos/rori_svc_devos.h"
 #include "svc_gw_base/gw_info_report.h"
-#include "svc_gw_base/needs.h"
 #include "svc_rori_cloud/cloud_log.h"
 #include "svc_rori_cloud/fw_upgrade.h"
 #include "svc_rori_cloud/mqc_app.h"

@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "engineering/rori_engr_api.h"
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
 #include "network_link/wired_link.h"
@@ -19,6 +20,7 @@
 #include "storage/rcd_db.h"
 #include "storage/rori_ws_db.h"
 #include "subdev/gw_subdev.h"
+#include "svc_bt/ble_link.h"
 #include "svc_devos/rori_devos_log_upd.h"
 #include "svc_devos/rori_devos_reset.h"
 #include "svc_devos/rori_svc_devos.h"
@@ -31,6 +33,8 @@
 #include "svc_rori_cloud/cloud_trust.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "svc_rori_cloud/tls_ca_store.h"
+#include "wifi_provisioning/control/wifi_netcfg.h"
+#include "wifi_provisioning/link/wifi_link.h"
 
 namespace {
 

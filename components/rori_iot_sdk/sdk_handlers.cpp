@@ -17,6 +17,8 @@
 #include "svc_rori_cloud/cloud_log.h"
 #include "svc_rori_cloud/fw_upgrade.h"
 #include "svc_rori_cloud/mqc_app.h"
+#include "wifi_provisioning/link/wifi_link.h"
+#include "wifi_provisioning/link/wifi_status.h"
 
 namespace {
 

@@ -12,8 +12,8 @@
 #include <string_view>
 
 #include "gw_cntl/dp_types.h"
+#include "network_link/network_link.h"
 #include "storage/gw_records.h"
-#include "svc_gw_base/needs.h"
 
 struct GW_APP_CBS_S {
     // The gateway left its home (GW_RESET_TYPE_E): end the process, so that it

@@ -19,7 +19,6 @@
 #include "runtime/bytes.h"
 #include "runtime/tal_net.h"
 #include "subdev/services/gw_msg_queue.h"
-#include "svc_gw_base/needs.h"
 #include "tal_zigbee_host_slabs/host_channel.h"
 #include "tal_zigbee_host_slabs/join/rori_whitelist_mgr.h"
 

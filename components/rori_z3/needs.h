@@ -228,11 +228,12 @@ void rori_zigbee_weather_request(std::string_view dev_id, uint8_t type,
                                  std::span<const uint8_t> payload);
 void zigbee_weather_result_notify_cb(int result, const ZIGBEE_WEATHER_RESULT_S& weather);
 
-// --- installer mode and replacement; see also svc_gw_base/needs.h
+// --- installer mode and replacement
 
 int rori_iot_engr_reg_extra_lan(std::string_view req_type,
                                 std::function<int(std::string_view json)> handler);
 int dev_replace_is_idle();
 int dev_replace_is_new_dev(std::string_view dev_id);
+int fault_replace_is_enabled();
 int fault_replace_last_stat_set();  // 1 while a replaced gateway is restored
 int fault_replace_backup_timer_start();

@@ -28,6 +28,8 @@ int group_scene_query_delay_start();
 
 // The replacement of devices; before they are loaded.
 int subdev_fault_replace_init();
+// 1 while this gateway takes a dead one's place.
+int fault_replace_is_restoring();
 
 // --- the Bluetooth host
 

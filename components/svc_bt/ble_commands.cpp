@@ -7,6 +7,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/bytes.h"
 #include "runtime/event_bus.h"
+#include "runtime/json_ptr.h"
 #include "runtime/log_call.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_random.h"

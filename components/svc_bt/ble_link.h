@@ -4,9 +4,9 @@
 // It advertises while the gateway has no cloud, and serves one phone, which has 30 s
 // to pair. The gateway counts as bound except while provisioning is offered.
 //
-// From any thread, and defined here: rori_bt_link_init (svc_gw_base/needs.h),
-// rori_ble_is_connected (smart_frame/needs.h), rori_ble_service_enable
-// (wifi_provisioning/needs.h), and the open.
+// From any thread: the init, the open, and two that are defined here,
+// rori_ble_is_connected (smart_frame/needs.h) and rori_ble_service_enable
+// (wifi_provisioning/needs.h).
 #pragma once
 
 #include <cstdint>
@@ -16,9 +16,9 @@
 #include "smart_frame/needs.h"
 #include "svc_bt/ble_adv.h"
 #include "svc_bt/ble_frame.h"
-#include "svc_gw_base/needs.h"
 #include "wifi_provisioning/needs.h"
 
+int rori_bt_link_init();  // registers the link
 int rori_bt_link_open(uint32_t open_flags);
 void rori_bt_sdk_close();
 

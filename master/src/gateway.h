@@ -5,7 +5,7 @@
 #include <string>
 
 #include "master/src/own_data_points.h"
-#include "svc_gw_base/needs.h"
+#include "wifi_provisioning/link/wifi_link.h"
 
 class Gateway final {
 public:

@@ -2,7 +2,6 @@
 
 #include "engineering/agent/upgrade.h"
 #include "gw_cntl/gw_cntl.h"
-#include "svc_gw_base/needs.h"
 #include "svc_rori_cloud/cloud_envelope.h"
 
 namespace {

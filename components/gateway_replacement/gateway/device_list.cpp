@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "gateway_replacement/archive/contents.h"
+#include "gw_cntl/dp_types.h"
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"

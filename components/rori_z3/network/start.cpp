@@ -19,9 +19,9 @@
 #include "runtime/uni_codec.h"
 #include "runtime/uni_text.h"
 #include "storage/rori_ws_db.h"
+#include "subdev/needs.h"
 #include "subdev/subdev_ext_api.h"
 #include "subdev/subdev_sto.h"
-#include "svc_gw_base/needs.h"
 #include "svc_gw_base/protocol_mgr.h"
 #include "tal_zigbee_host_slabs/files/network_file.h"
 

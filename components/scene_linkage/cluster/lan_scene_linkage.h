@@ -3,16 +3,15 @@
 // gateway has twice not answered, commands and scenes also go by the cloud, so they
 // may come twice.
 //
-// The gateway manager calls two functions of svc_gw_base/needs.h, from any thread:
-//   lan_scene_linkage_init            starts the rules too. After a failure the next
-//                                     call goes on at the step that failed; until then
-//                                     actions for other gateways fail.
-//   lan_scene_linkage_master_stat_cb  the cloud has come or gone
+// Call from any thread.
 #pragma once
 
 #include <string_view>
 
-#include "svc_gw_base/needs.h"
+// Starts the rules too. After a failure the next call goes on at the step that failed;
+// until then actions for other gateways fail.
+int lan_scene_linkage_init(std::string_view gw_id);
+int lan_scene_linkage_master_stat_cb(int cloud_connected);  // the cloud has come or gone
 
 // The way by the cloud; the results of gw_mq_ctrl_send.
 int lan_mq_ctrl_init();

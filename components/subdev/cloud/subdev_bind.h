@@ -10,6 +10,8 @@
 // Call from any thread. Callbacks and events run with no lock held.
 #pragma once
 
+#include <cjson/cJSON.h>
+
 #include <cstdint>
 #include <functional>
 #include <optional>

@@ -7,7 +7,7 @@
 #include "runtime/uni_text.h"
 #include "subdev/cloud/subdev_bind.h"
 #include "subdev/cloud/subdev_http.h"
-#include "svc_gw_base/needs.h"
+#include "subdev/needs.h"
 #include "svc_gw_base/protocol_mgr.h"
 
 namespace {

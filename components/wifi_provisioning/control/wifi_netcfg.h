@@ -4,17 +4,19 @@
 // A finish takes the network into memory, stops all modes, posts the token and
 // connects. Only the activation stores it, so after a wrong password a restart
 // offers provisioning again; and a process takes one finish.
-//
-// rori_iot_wifi_netcfg_init (svc_gw_base/needs.h) is defined here.
 #pragma once
 
 #include <cstdint>
 #include <string>
 #include <string_view>
 
-#include "svc_gw_base/needs.h"
+#include "network_link/network_link.h"
+#include "storage/gw_records.h"
 #include "wifi_provisioning/link/tkl_wifi.h"
 #include "wifi_provisioning/link/wifi_state.h"
+
+// Registers the ways in which a phone can hand over the Wi-Fi's name and password.
+int rori_iot_wifi_netcfg_init(uint8_t wifi_start_mode, GW_WSM stored);
 
 // --- from any thread
 

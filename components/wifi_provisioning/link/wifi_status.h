@@ -1,13 +1,11 @@
 // The Wi-Fi network status: one number for radio, provisioning, station and cloud,
 // and who is told of it.
-//
-// rori_wifi_status_reg_cb (svc_gw_base/needs.h) is defined here. It may be called
-// from any thread; the callbacks run on "wifi", and hear each change.
 #pragma once
 
 #include <cstdint>
+#include <functional>
 
-#include "svc_gw_base/needs.h"
+#include "network_link/network_link.h"
 
 enum WIFI_STATUS_E : uint8_t {
     WIFI_STATUS_IDLE = 0,
@@ -34,6 +32,9 @@ int get_wf_nw_status(uint8_t& status);
 inline int get_wf_nw_stat(uint8_t& status) {
     return get_wf_nw_status(status);
 }
+
+// From any thread; the callbacks run on "wifi", and hear each change.
+int rori_wifi_status_reg_cb(NET_STAT_CB tell, std::function<void(int error)> provisioning_error);
 
 int rori_wifi_status_update();  // tells what has changed
 

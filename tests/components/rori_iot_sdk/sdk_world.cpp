@@ -3,6 +3,11 @@
 #include <future>
 #include <utility>
 
+#include "engineering/agent/engr_protocol.h"
+#include "engineering/engr_site.h"
+#include "engineering/engr_smart_frame.h"
+#include "engineering/rori_engr_api.h"
+#include "gateway_replacement/states.h"
 #include "group_scene/group_scene.h"
 #include "group_scene/group_scene_relation.h"
 #include "home_security/home_security.h"
@@ -12,12 +17,14 @@
 #include "runtime/event_bus.h"
 #include "runtime/workq.h"
 #include "scene_linkage/cloud/rule_sync.h"
+#include "scene_linkage/cluster/lan_scene_linkage.h"
 #include "scene_linkage/rule/scene_name.h"
 #include "scene_linkage/scene_linkage.h"
 #include "scene_linkage/store/rule_set.h"
 #include "smart_frame/needs.h"
 #include "subdev/gw_subdev.h"
 #include "subdev/needs.h"
+#include "svc_bt/ble_link.h"
 #include "svc_rori_cloud/cloud_log.h"
 #include "svc_rori_cloud/cloud_trust.h"
 #include "svc_rori_cloud/fw_upgrade.h"
@@ -25,6 +32,9 @@
 #include "svc_rori_cloud/mqc_app.h"
 #include "svc_rori_cloud/reli_http.h"
 #include "svc_rori_cloud/tls_ca_store.h"
+#include "wifi_provisioning/control/wifi_netcfg.h"
+#include "wifi_provisioning/link/wifi_link.h"
+#include "wifi_provisioning/link/wifi_status.h"
 
 SDK_WORLD_S sdk_world;
 

@@ -7,6 +7,7 @@
 #include "storage/rori_ws_db.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "test_clock.h"
+#include "wifi_provisioning/control/wifi_netcfg.h"
 #include "wifi_provisioning/link/wifi_link.h"
 #include "wifi_provisioning/needs.h"
 
