@@ -3,6 +3,8 @@
 #include "dp_engine/translate/transition_engine_inf.h"
 #include "rori_z3/needs.h"
 #include "runtime/json_ptr.h"
+#include "runtime/uni_codec.h"
+#include "tests/mutator.h"
 
 namespace {
 
@@ -131,6 +133,45 @@ TEST_F(TransFile, NoCutPassesAndNoNumberDoesHarm) {
         ++at;
     }
     EXPECT_GT(taken, 300);
+}
+
+// A file with one rule of any kind, or the whole one; then values go through it.
+TEST_F(TransFile, SurvivesSpoiltInput) {
+    const char* expands[] = {"",
+                             R"({"map":[{"dpV":0,"mtV":-1},{"dpV":1,"mtV":70000}]})",
+                             R"({"byte":2,"bit":3})",
+                             R"({"dp":[{"t":1,"v":5},{"t":1,"v":7}]})",
+                             R"({"1":"(num*4-1)/10%7<<2","2":"num*-1.5+0x1f"})",
+                             R"({"subMap":[{"dpV":0,"mtV":1}]})",
+                             R"({"HEX":{"in":"0000000001","out":"a1B2"}})"};
+    const char* formats[] = {"", "4:1*", "4:1 5:2*", "2:4*", "12:0*", "16:-1*"};
+    const std::string commands[] = {"b1", "v500", "t016803e803e8", "e1", "m3", "rA1B2"};  // by type
+    know("1=b1 2=e1 3=e0 4=e1 5=t000100020064");
+    fuzz([&](Mutator& mutate) {
+        RULE_S rule = {.dp = int(1 + mutate.below(5)),
+                       .type = int(mutate.below(std::size(commands))),
+                       .func = int(mutate.below(23) + (mutate.one_in(3) ? 1000 : 0)),
+                       .fields = mutate.pick(formats),
+                       .kind = int(1 + mutate.below(2))};
+        if (mutate.one_in(2)) rule.func = 0, rule.expand = int(mutate.below(std::size(expands)));
+        rule.data = mutate.one_in(2) ? mutate.json(expands[rule.expand]) : expands[rule.expand];
+        std::string file = mutate.one_in(4) ? MISTER_FILE : file_of({rule});
+        if (!mutate.one_in(4)) file = mutate.json(file);
+        if (transition_file_map_create_node(file, KEY) != 0) return false;
+
+        const auto spoilt = [&](const char* hex) {
+            return uni_hex_to_ascs(mutate.bytes(uni_ascs_to_hex(hex)));
+        };
+        rori_z3_lua_dev_config(DEV);
+        command("1=b1 2=v-2147483648 3=e1");
+        command(std::to_string(rule.dp) + '=' + commands[rule.type]);
+        command("5=t" + spoilt("05464601016803e801f400000000"));
+        hears(6, 1, spoilt("7FFE0000FE"), false);
+        report(6, spoilt("01002001010042023061"));
+        report(0x0008, spoilt("0000207F"));
+        report(0x125DFC01, spoilt("0000410F01010101090002AABB050303616263"));
+        return true;
+    });
 }
 
 }  // namespace

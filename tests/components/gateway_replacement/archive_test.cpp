@@ -1,10 +1,16 @@
 // The bytes of archives, which stored backups and other gateways rely on.
+#include <numeric>
+
 #include "gateway_replacement/archive/contents.h"
 #include "gateway_replacement/device/device_entries.h"
+#include "gateway_replacement/gateway/device_list.h"
+#include "gateway_replacement/take_over.h"
+#include "group_scene/group_scene_table.h"
 #include "runtime/aes128.h"
 #include "runtime/uni_codec.h"
 #include "storage/rcd_db.h"
 #include "tests/components/gateway_replacement/replacement_world.h"
+#include "tests/mutator.h"
 
 namespace {
 
@@ -129,6 +135,50 @@ TEST_F(Replacement, ADevicesEntriesHaveTheirText) {
           "2 " + entry + "1a2b 1 100 2" + entry.substr(12) + rest,
           "1 " + entry + "2600200 0 1.0.5 0 \r\nffffffff\r\n", ""s})
         EXPECT_FALSE(__read_file_new_dev_info({{"new_dev_inf_extra", text}})) << text;
+}
+
+// The sum of its bytes, with blanks in the place of the sum.
+void mend_first_header(std::string& tar) {
+    constexpr size_t HEADER_BYTES = 512, SUM_AT = 148, SUM_BYTES = 8;
+    if (tar.size() < HEADER_BYTES) return;
+    tar.replace(SUM_AT, SUM_BYTES, SUM_BYTES, ' ');
+    const auto header = bytes_of(tar).first(HEADER_BYTES);
+    snprintf(&tar[SUM_AT], SUM_BYTES, "%06o", std::accumulate(header.begin(), header.end(), 0U));
+}
+
+TEST(Archive, SurvivesSpoiltInput) {
+    const std::string sound = ty_tar_finalize(SMALL);
+    fuzz([&](Mutator& mutate) {
+        std::string tar = mutate.text(sound.substr(0, 160)) + sound.substr(160), packed, file;
+        mend_first_header(tar);
+        EXPECT_EQ(ty_tar_compress_file(tar, packed), 0);
+        if (mutate.one_in(4)) packed = mutate.text(packed) + '\0';
+        EXPECT_EQ(backup_file_seal(packed, KEY, {{BACKUP_TAR_COMPRESSED, 1}}, file), 0);
+        BACKUP_S opened;
+        return backup_file_open(mutate.one_in(4) ? mutate.text(file) : file, KEY, opened) ==
+               BACKUP_OPEN_E::opened;
+    });
+}
+
+TEST_F(Replacement, TheFilesOfAnArchiveSurviveSpoiltInput) {
+    start();
+    ARCHIVE sound = other_home();
+    ASSERT_EQ(__create_file_new_dev_info(
+                  {LAMP, {table_entry(LAMP)}, {}, LAMP_UDDD, 0, "1.0.5", false, "product"}, sound),
+              0);
+    fuzz([&](Mutator& mutate) {
+        ARCHIVE archive = sound;
+        std::string& bytes = archive[mutate.below(archive.size())].bytes;
+        bytes = mutate.json(bytes);
+        const bool readable[] = {
+            contents_check({CONTENTS_DEVICE_TABLE, CONTENTS_RECORDS, CONTENTS_GROUPS}, archive),
+            archive_has_device_table(archive),
+            archive_network(archive).has_value(),
+            __dev_inf_extra_parse(archive).has_value(),
+            __read_file_new_dev_info(archive).has_value(),
+            grp_sce_list_parse(*archive_find(archive, "grp_sce_save_file")).has_value()};
+        return std::ranges::count(readable, false) == 0;
+    });
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include "infrared/fastlz.h"
 #include "runtime/uni_codec.h"
+#include "tests/mutator.h"
 
 namespace {
 
@@ -77,6 +78,22 @@ TEST(Fastlz, UnpacksWholeBlocksOnly) {
     EXPECT_EQ(size_of(many + "E7BE38"), 2048);
     EXPECT_EQ(size_of(many + "E7BE39"), -1);
     EXPECT_EQ(size_of(many + "E0BF00"), -1);
+}
+
+TEST(IrCode, SurvivesSpoiltInput) {
+    const std::vector<uint8_t> block = ir_code_learned_bytes("BaAP0Af0AeADAQHcBYADATB1");
+    fuzz([&](Mutator& mutate) {
+        const auto unpacked = fastlz_decompress(mutate.bytes(block), IR_LEARNED_MAX_BYTES);
+        EXPECT_LE(unpacked ? ir_code_timings_of(*unpacked).size() : 0, IR_TIMINGS_MAX);
+
+        const std::string head = mutate.one_in(2) ? mutate.text(HEAD) : HEAD;
+        std::string key = mutate.text("12000CA5F0%$0003A0@^");
+        TY_IR_TIMECODE_S code;
+        (void)rori_ir_lib2timecode(head, key, code);
+        EXPECT_LT(code.timings.size(), IR_TIMINGS_MAX);
+        (void)rori_ir_code_encode(1, decode(HEAD, key), head, key, mutate.below(64));
+        return !code.timings.empty();
+    });
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "infrared/rf_control.h"
 #include "runtime/json_ptr.h"
 #include "smart_frame/dp_command.h"
+#include "tests/mutator.h"
 
 namespace {
 
@@ -130,6 +131,27 @@ TEST(RfControl, ReadsTheKeysOfACommand) {
     EXPECT_THAT(keys.at(0).code, ElementsAre(1, 2));
     EXPECT_EQ(rori_rf_data_analysis(R"({"control":"send_cmd"})", keys), RF_NO_KEY);
     EXPECT_EQ(rori_rf_data_analysis(R"({"control":"send_cmd","key1":{}})", keys), RF_NO_MEMBER);
+}
+
+TEST_F(ControlDp, SurvivesSpoiltInput) {
+    const std::string rule = R"("tl":9,"dl":6,"fl":[{"o":0,"v":[90,45]},{"o":8,"v":[7]}])";
+    const std::string commands[] = {
+        R"({"control":"study","ver":"3","devid":"b","vir_devid":"v"})",
+        CODES + R"("key_num":2,"key1":{"data_type":0,"data":"01@"},)"
+                R"("key2":{"data_type":2,"data":"KCOUEQ=="}})",
+        R"({"control":"send_ir","type":0,"head":"020ED800000000000500140014003C00961130",)"
+        R"("delay":300,"key1":"001%$0003A0@^","key2":"1KCOUEf//"})",
+        by_rule(rule),
+        by_rule(rule, R"({"stu":true,"data":"KCOUEQ=="})"),
+        R"({"rf_type":1,"control":"send_cmd","feq":433,"rate":9,)"
+        R"("key1":{"code":"A1b2","times":3,"delay":4,"intervals":5}})",
+    };
+    fuzz([&](Mutator& mutate) {
+        const std::string text = mutate.json(mutate.pick(commands));
+        std::vector<TY_RF_KEY_S> keys;
+        (void)rori_rf_data_analysis(text, keys);
+        return !command(text).empty();
+    });
 }
 
 }  // namespace

@@ -12,6 +12,7 @@
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"
 #include "svc_rori_cloud/cloud_cipher.h"
+#include "tests/mutator.h"
 
 namespace {
 
@@ -268,6 +269,33 @@ TEST(LanKeys, ComeFromTheSettingsAndAreNeverMadeOfNothing) {
     gw_cntl_update([](GW_CNTL_S& gw) { return gw.gw_wsm.stat = GW_STAT_ACTIVE, 0; });
     EXPECT_EQ(lan_key_to_receive(3, {}), "") << "a member whose records are lost";
     EXPECT_EQ(lan_key_to_send(64, {}), "");
+}
+
+TEST(LanFrame, SurvivesSpoiltInput) {
+    const LAN_FORM_E forms[] = {LAN_FORM_LPV35, LAN_FORM_CRC, LAN_FORM_CODE_CRC, LAN_FORM_HMAC,
+                                LAN_FORM_CODE_HMAC};
+    fuzz([&](Mutator& mutate) {
+        const LAN_FORM_E form = mutate.pick(forms);
+        const std::string key = lan_default_key();
+        std::string stream, text;
+        EXPECT_EQ(lan_frame_wrap(form, {1, 19, 0, mutate.text(lan_frame_with_word(0, "{}"))}, key,
+                                 stream, IV),
+                  0);
+        if (mutate.one_in(2)) stream = mutate.text(stream + stream);
+        (void)gw_ty_lan_frame_unpack(stream, text);
+        (void)lan_pro_cntl_frame_decode(stream, key, text);
+        (void)lan_decrpt_frame_key2(stream, text);
+
+        LanFrameCutter cutter(lan_form_head(form), 4095);
+        bool has_opened = false;
+        LAN_FRAME_S frame;
+        for (size_t at = 0, step = 1 + mutate.below(64); at < stream.size(); at += step) {
+            cutter.add(std::string_view(stream).substr(at, step));
+            while (const auto bytes = cutter.next())
+                has_opened |= lan_frame_open(form, *bytes, key, frame) == 0;
+        }
+        return has_opened;
+    });
 }
 
 }  // namespace

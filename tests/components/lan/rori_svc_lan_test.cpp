@@ -21,6 +21,7 @@
 #include "svc_devos/rori_svc_devos.h"
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "tests/eventually.h"
+#include "tests/mutator.h"
 #include "tests/test_clock.h"
 #include "tests/test_link.h"
 #include "tools/phone/stand_in_phone.h"
@@ -500,6 +501,29 @@ TEST_F(LanBroadcast, CarriesExtraMembersAndPausesWhileNoPlaceIsFree) {
     const std::string text = next();
     EXPECT_THAT(text, Not(HasSubstr("lan_cap"))) << "it was sent while no place was free";
     EXPECT_THAT(text, HasSubstr(R"("lan_seq":2,"token":true,"wf_cfg":true,"clientLink":0})"));
+}
+
+TEST_F(LanService, SurvivesSpoiltInput) {
+    ASSERT_EQ(rori_svc_lan_ext_proto_reg("is", [](const cJSON*) { return 0; }), 0);
+    start_activated();
+    const std::pair<uint32_t, const char*> requests[] = {
+        {7, R"({"protocol":5,"t":1700000000,"data":{"cid":"gw01","ctype":0,"dps":{"1":true}}})"},
+        {13, R"({"data":{"mbid":"7","ctype":2,"dps":{"1":false}}})"},
+        {10, R"({"cid":"gw01"})"},
+        {12, R"({"token":"AYabcdefghpro"})"},
+        {18, R"({"cid":["gw01","plug"],"dpId":[1,2]})"},
+        {64, R"({"reqType":"is","data":{"a":1}})"},
+    };
+    fuzz(
+        [&](Mutator& mutate) {
+            const auto& [type, sound] = mutate.pick(requests);
+            std::string payload = mutate.json(sound);
+            if (type == 7 || type == 13) payload = phone_.envelope(payload);
+            phone_.send(type, mutate.one_in(8) ? mutate.text(payload) : payload);
+            EXPECT_TRUE(is_served(phone_));
+            return phone_.wait_frame(type, 0).word == 0;
+        },
+        100);
 }
 
 }  // namespace

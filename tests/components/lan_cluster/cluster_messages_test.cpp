@@ -11,6 +11,7 @@
 #include "runtime/json_ptr.h"
 #include "smart_frame/dp_model.h"
 #include "tests/components/lan_cluster/cluster_stores.h"
+#include "tests/mutator.h"
 #include "tests/test_clock.h"
 
 namespace {
@@ -266,6 +267,28 @@ TEST_F(Messages, AQueryBringsTheValuesOfADeviceOrAGatewayToTheSync) {
             -9);
     receive("LAN_DP_REPORT_REQ", "m", R"({"cid":"lamp","dps":[2,9]})");
     EXPECT_THAT(sent("LAN_DP_REPORT_RSP"), ElementsAre(R"( {"dps":{},"cid":"lamp"})"));
+}
+
+TEST_F(Messages, SurviveSpoiltInput) {
+    const std::pair<const char*, const char*> messages[] = {
+        {"LAN_SUBSCRIBE", R"({"topic":"T","param":"x,_meta_need_dev_list"})"},
+        {"LAN_PUBLISH", R"({"topic":"T","content":{"lamp":1}})"},
+        {"LAN_PUSH", R"({"topic":"T","content":{"lamp":1},"src_id":"c"})"},
+        {"LAN_SYNC_DP_RPT_REQ", "{}"},
+        {"LAN_SYNC_DP_RPT", R"({"sync_seq":1,"total":3,"start":0,"num":2,"id_list":"a,b"})"},
+        {"LAN_SYNC_DP_RPT", R"({"sync_seq":1,"total":3,"start":2,"num":1,"id_list":"c"})"},
+        {"LAN_DP_REPORT_REQ", R"({"cid":"lamp","dps":[1,2]})"},
+        {"LAN_DP_REPORT_RSP", R"({"dps":{"1":false},"cid":"lamp"})"},
+    };
+    subscribe(false);
+    become(LAN_CLS_ST_MASTER);
+    fuzz([&](Mutator& mutate) {
+        if (mutate.one_in(16)) become(LAN_CLS_ST_NODE, "m");
+        if (mutate.one_in(16)) become(LAN_CLS_ST_MASTER);
+        if (mutate.one_in(16)) sent("", 1);
+        const auto& [name, sound] = mutate.pick(messages);
+        return receive(name, "m", mutate.json(sound)) == 0;
+    });
 }
 
 }  // namespace

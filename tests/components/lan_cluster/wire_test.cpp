@@ -11,6 +11,7 @@
 #include "runtime/bytes.h"
 #include "runtime/uni_codec.h"
 #include "svc_rori_cloud/cloud_cipher.h"
+#include "tests/mutator.h"
 
 namespace {
 
@@ -240,6 +241,41 @@ TEST(KeyExchange, TakesNoRecordedProof) {
     const std::string refusal = reply;
     EXPECT_EQ(refusal.size(), 47u);
     EXPECT_EQ(lan_key_exch_on_data_recv(recorded.a, refusal, reply), -15);
+}
+
+TEST_F(RpcFrames, TheyAndAllOtherTextsSurviveSpoiltInput) {
+    const LAN_CLUSTER_NODE_S sound = {{"gw1", 0, 0, 5035}, 1, 3};
+    const char* calls[] = {R"({"json_rpc":"2.0","id":1,"method":"m","params":{"a":1,"b":"2"}})",
+                           R"({"json_rpc":"2.0","id":1,"result":{"a":1,"b":"2"}})",
+                           R"({"json_rpc":"2.0","id":1,"error":{"code":-1,"message":"no"}})"};
+    fuzz([&](Mutator& mutate) {
+        LAN_CLUSTER_NODE_S node;
+        (void)lan_cluster_master_confirm_msg_json2st(
+            mutate.json(lan_cluster_node_json_print(sound)), node);
+        (void)lan_cluster_udp_search_json2st(mutate.json(lan_cluster_ka_json_print(sound, "3.5")),
+                                             node);
+
+        EXCHANGE_S x;
+        std::string frame = x.type3;
+        for (SESSION* to : {&x.b, &x.a, &x.b}) {
+            const std::string bytes = mutate.one_in(3) ? mutate.text(frame) : frame;
+            (void)lan_key_exch_on_data_recv(*to, bytes, frame);
+        }
+
+        heard_.clear();
+        frame = rpc_frame_write({1, RPC_CMD_REQUEST, mutate.json(mutate.pick(calls))}, LOCAL_KEY);
+        if (rpc_base_recv(base_, peer_, mutate.one_in(4) ? mutate.text(frame) : frame) != 0)
+            return false;
+        JSON_RPC_S rpc;
+        if (jrpc_parse(rpc, heard_.at(0)) != 0) return false;
+        std::string text;
+        int number = 0;
+        (void)jrpc_read_method(rpc, text);
+        (void)jrpc_read_error(rpc, number, text);
+        (void)jrpc_read_int(rpc, JRPC_RESULT, "a", number);
+        (void)jrpc_read_string(rpc, JRPC_PARAMS, "b", text);
+        return true;
+    });
 }
 
 }  // namespace

@@ -1,7 +1,9 @@
 #include "rori_z3/host_link.h"
 
 #include "components/rori_z3/layer_world.h"
+#include "runtime/uni_codec.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
+#include "tests/mutator.h"
 
 namespace {
 
@@ -100,6 +102,56 @@ TEST_F(HostLink, EveryMessageMayBeCutOrFullOfNonsense) {
     calls();
     host(FROM_HOST_E::link_check, Z3_VERSION_S{"1.0.10"});
     EXPECT_THAT(calls(), ElementsAre("connected"));
+}
+
+TEST_F(HostLink, SurvivesSpoiltInput) {
+    start();
+    const EUI64 lamp = eui(LAMP_ID);
+    const auto frame = [&](uint16_t cluster, uint8_t cmd, const char* hex) {
+        return host_msg(FROM_HOST_E::frame,
+                        TY_APS_FRAME_S{.eui64 = lamp,
+                                       .profileId = uint16_t(cluster == 0x0021 ? 0xA1E0 : 0x0104),
+                                       .clusterId = cluster,
+                                       .cmdId = cmd,
+                                       .data = uni_ascs_to_hex(hex)});
+    };
+    TY_Z3_DEV_IF_S joined;
+    joined.nodeEuiStr = OTHER_ID, joined.manuName = "_TZ3000_abcdefgh", joined.modeId = "TS0001";
+    const TY_Z3_MSG_S messages[] = {
+        frame(0x0000, 0x0A, "CFFF210500"),
+        frame(0xEF00, 0x36, "011A2B07"),
+        frame(0x0021, 0x00, "0000785634120700000011FF"),
+        host_msg(FROM_HOST_E::joined, joined),
+        host_msg(FROM_HOST_E::left, Z3_LEFT_S{LAMP_ID}),
+        host_msg(FROM_HOST_E::heard, TY_APS_FRAME_S{.eui64 = lamp, .cmdId = 0xFF, .sendMode = 5}),
+        host_msg(FROM_HOST_E::network_info, TAL_ZG_NWK_INFO_S{.channel = 15}),
+        host_msg(FROM_HOST_E::group_scene, Z3_GROUP_SCENE_S{23, 0, 8, {1, 7, 0, 0x80, 5, 0}}),
+        host_msg(FROM_HOST_E::link_quality, Z3_LINK_QUALITY_S{LAMP_ID, -60, 200, 0x1111, 0}),
+        host_msg(FROM_HOST_E::route, Z3_ROUTE_S{0xFF, 1, {{LAMP_ID, 1}, {OTHER_ID, 2}, {}}}),
+        host_msg(FROM_HOST_E::device_log, Z3_DEVICE_LOG_S{LAMP_ID, 8, {{1, 2}}}),
+        host_msg(FROM_HOST_E::node_list, Z3_NODE_LIST_S{1, 0, 1, {lamp}}),
+        host_msg(FROM_HOST_E::update_progress, Z3_OTA_PROGRESS_S{lamp, 48}),
+        host_msg(FROM_HOST_E::sdk_version, Z3_SDK_VERSION_S{lamp, "3.9"}),
+    };
+    const uint32_t kinds[] = {LAMP_UDDD, 0x01000001, 0x00120600, 0x03B00200, 0x00001200};
+    world_.group_members = {LAMP_ID};
+    add(LAMP_ID, LAMP_UDDD);
+    add("0000000012345678", 0x01230200);
+    fuzz(
+        [&](Mutator& mutate) {
+            if (mutate.one_in(32)) add(LAMP_ID, mutate.pick(kinds));
+            for (int i = 0; i < 4; ++i) {
+                const TY_Z3_MSG_S& sound = mutate.pick(messages);
+                TY_Z3_MSG_S msg = {sound.type, mutate.bytes(sound.payload)};
+                if (mutate.one_in(8)) msg.type = uint32_t(0x1000 + mutate.below(0x28));
+                msg.payload.resize(Z3_PAYLOAD_MAX);
+                host_says(msg);
+            }
+            settle();
+            sent();
+            return !calls().empty();
+        },
+        100);
 }
 
 }  // namespace

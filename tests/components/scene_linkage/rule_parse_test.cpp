@@ -1,8 +1,11 @@
 #include "scene_linkage/rule/rule_parse.h"
 
 #include "components/scene_linkage/rule_world.h"
+#include "runtime/uni_time.h"
 #include "scene_linkage/rule/rule_gateways.h"
 #include "scene_linkage/rule/scene_name.h"
+#include "scene_linkage/run/rule_manager.h"
+#include "tests/mutator.h"
 
 namespace {
 
@@ -223,6 +226,58 @@ TEST(RuleExpression, ALevelHasOneListOfWhatMustAllHold) {
         const auto is_ready = [&](size_t i) { return c.ready.find(char('1' + i)) != c.ready.npos; };
         EXPECT_EQ(scene_linkage_exep_holds(exep, is_ready), c.holds) << c.text << ' ' << c.ready;
     }
+}
+
+// What is taken also runs.
+TEST_F(RuleParse, SurvivesSpoiltInput) {
+    const TEXTS conditions = {
+        DOOR_OPENS,
+        when("a", "'$dp3','>',5"),
+        when("a", "'$dp4','==','pir'", "'entityType':13,'extraInfo':{'timeWindow':1}"),
+        when("a", "'$dp1','==',true", "'entityType':7,'extraInfo':{'delayTime':'5'}"),
+        when("a", "'$dp5'", "'condType':2"),
+        when("a", "",
+             "'entityType':6,'expr':[{'loops':'0000000','time':'12:01','date':'20250615'}]"),
+    };
+    const TEXTS actions = {
+        set("b", "{'1':true,'3':7,'5':'text'}"),
+        act("delay", "", "{'minutes':'0','seconds':'1'}"),
+        act("toggle", "b", "{'1':'toggle'}"),
+        act("dpStepping", "b", "{'dpId':3,'min':0,'max':9,'step':1,'type':'lower'}"),
+        act("deviceGroupDpIssue", "b", "{'cid':'b','ctype':2,'mbid':'7','dps':{'1':true}}"),
+        act("ruleTrigger", "b", "{}", "'entityId':'other'"),
+        act("multiContrilGroup", "b", "{}",
+            "'dpId':4,'parentDevId':'gw1','dpProperty':{'type':'enum','range':['none','pir']}"),
+    };
+    const TEXTS more = {
+        "'matchType':1,'name':'hall'",
+        "'matchType':3,'expr':'(c1 || c2) && c1'",
+        "'subMatchType':1,'statusConditions':[" + when("c", "'$dp3','<',5") + ']',
+        "'timeCond':{'loops':127,'sTm':'08:00','eTm':'20:00'}",
+        "'preConditions':[{'condType':'timeCheck','expr':{'timeInterval':'custom',"
+        "'loops':'1111111','start':'08:00','end':'24:00','monthScope':'111111111111'}}]",
+    };
+    uni_time_set(SUNDAY_NOON, true);
+    report("b", "{'1':false,'3':5}");
+    fuzz(
+        [&](Mutator& mutate) {
+            const std::string sound =
+                rule("hall", {mutate.pick(conditions), mutate.pick(conditions)},
+                     {mutate.pick(actions), mutate.pick(actions)}, mutate.pick(more));
+            PARSED_RULE_S out;
+            if (scene_linkage_parse_rule(mutate.json(sound), LINKAGE_OWN, false, out) != 0 ||
+                !out.rule)
+                return false;
+            (void)scene_linkage_rule_update_single(out.rule, LINKAGE_OWN);
+            report_only("a", "{'1':false,'3':0,'4':'none'}");
+            report_only("a", "{'1':true,'3':9,'4':'pir','5':'x'}");
+            (void)scene_linkage_rule_scene_execute(out.id);
+            settle();
+            pass(6000, 6000);
+            (void)scene_linkage_rule_delete_all(LINKAGE_OWN);
+            return !take_notes("").empty();
+        },
+        200);
 }
 
 }  // namespace

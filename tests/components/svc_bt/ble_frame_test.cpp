@@ -5,6 +5,7 @@
 #include "runtime/uni_codec.h"
 #include "svc_bt/ble_adv.h"
 #include "svc_rori_cloud/cloud_cipher.h"
+#include "tests/mutator.h"
 
 namespace {
 
@@ -140,6 +141,22 @@ TEST(BleFrame, RefusesWhatIsSpoiltAndTakesTheNextGoodOne) {
         EXPECT_EQ(gateway.command.data, BLE_BYTES(20, 1));
     }
     EXPECT_EQ(Gateway(BLE_KEYS_S{}).feed(cut(sealed(text, BLE_MODE_LOGIN, {}))), -2);  // six zeros
+}
+
+TEST(BleFrame, SurvivesSpoiltInput) {
+    const uint8_t modes[] = {BLE_MODE_PLAIN, BLE_MODE_AUTH, BLE_MODE_LOGIN, BLE_MODE_LOGIN_PAIRED};
+    fuzz([&](Mutator& mutate) {
+        BLE_BYTES text = plain(5, BLE_CMD_NET_CONFIG, BLE_BYTES(mutate.below(40), 1));
+        text.resize(text.size() - 2);
+        text = mutate.bytes(text);
+        text.resize(std::min<size_t>(text.size(), 900));
+        text = ByteWriter().bytes(text).be16(rori_crc16(text)).take();
+        const BLE_BYTES frame = sealed(text, mutate.pick(modes));
+        PACKETS packets = cut(mutate.one_in(4) ? mutate.bytes(frame) : frame);
+        for (BLE_BYTES& packet : packets)
+            if (mutate.one_in(8)) packet = mutate.bytes(packet);
+        return Gateway().feed(packets, {mutate.one_in(2), true}) == 0;
+    });
 }
 
 }  // namespace

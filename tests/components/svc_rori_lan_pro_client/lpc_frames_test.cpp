@@ -11,6 +11,7 @@
 #include "svc_rori_cloud/cloud_envelope.h"
 #include "svc_rori_cloud/needs.h"
 #include "svc_rori_lan_pro_client/lpc_key_pro.h"
+#include "tests/mutator.h"
 
 TIME_S uni_time_get_posix() {
     return 1700000000;
@@ -166,6 +167,25 @@ TEST(LpcKeys, OpenMessagesAndConfirms) {
     EXPECT_EQ(lpc_check_lan_pro_frame(sealed.substr(0, sealed.size() - 1)), -2);
     EXPECT_EQ(lpc_decrpt_master_confirm(sealed, text), 0);
     EXPECT_EQ(text, "{}");
+}
+
+TEST(LpcFrames, SurviveSpoiltInput) {
+    const std::string versions[] = {"3.3", "3.4", "3.5"};
+    fuzz([&](Mutator& mutate) {
+        const std::string& pv = mutate.pick(versions);
+        const bool is_report = mutate.one_in(2);
+        std::string head = is_report ? header(pv.c_str()) : "";
+        if (mutate.one_in(4)) head = mutate.text(head);
+        const std::string text = mutate.json(VALUES) + ' ';
+        const std::string payload = pv == "3.3"   ? head + ecb(text)
+                                    : pv == "3.4" ? ecb(head + text)
+                                                  : head + text;
+        const std::string bytes =
+            wrapped(pv.c_str(), is_report ? LAN_TYPE_REPORT : LAN_TYPE_QUERY_NEW,
+                    mutate.one_in(4) ? mutate.text(payload) : payload);
+        LPC_FRAME_S frame;
+        return lpc_unpack_frame(*lpc_protocol_find(pv), bytes, KEY, frame) == 0;
+    });
 }
 
 }  // namespace

@@ -17,6 +17,7 @@
 #include "tal_zigbee_host_slabs/ops/host_api.h"
 #include "temp_dir.h"
 #include "test_clock.h"
+#include "tests/mutator.h"
 
 namespace {
 
@@ -619,6 +620,45 @@ TEST_F(HostLoop, TheBackupIsRefreshedDaily) {
     radio.eui = "0000000000000000";
     send(TO_HOST_E::mac_writable);
     EXPECT_THAT(after(1), ElementsAre("leave true"));
+}
+
+// --- spoilt input
+
+TEST_F(HostLoop, SurvivesSpoiltInputOfTheDeviceLayer) {
+    const BYTES payloads[] = {
+        host_encode(ON),
+        host_encode(FORM),
+        host_encode(Z3_DELETE_S{LAMP_ID, true, LAMP_NODE, 0x0104}),
+        host_encode(Z3_TIME_S{1, 2, 1'700'000'000, 7200}),
+        host_encode(Z3_RF_TEST_S{1, 11, 3, 0, {1, 2, 3}}),
+        host_encode(Z3_WHITELIST_S{60, LAMP_ID}),
+        host_encode(Z3_INSTALL_CODE_S{LAMP, {1, 2}, 18, 3, 180}),
+        host_encode(Z3_ROUTE_REQUEST_S{Z3_ROUTE_ONLY, LAMP_ID}),
+        host_encode(Z3_ID_S{LAMP_ID}),
+    };
+    radio.routes = {{7, 255}, {LAMP_NODE, 0}};
+    fuzz([&](Mutator& mutate) {
+        TY_Z3_MSG_S msg = host_msg(TO_HOST_E::send_frame, ON);
+        if (!mutate.one_in(4))
+            msg = {uint32_t(mutate.pick(rori_host_msg_handler_table()).type),
+                   mutate.pick(payloads)};
+        msg.payload = mutate.bytes(msg.payload);
+        if (host_datagram_decode(host_datagram_encode(msg), msg)) waiting = {msg};
+        pass(100);
+        if (mutate.one_in(16)) stack(ZB_NETWORK_UP);
+        radio.frames.clear();
+        return calls().size() + types().size() > 0;
+    });
+}
+
+TEST_F(HostLoop, SurvivesSpoiltInputOfADevice) {
+    const char* reports[] = {"DFFF 41 0D 0100000007 0000000008 010203", "FEFF 30 01  0100 20 45",
+                             "E3FF 42 01 33  E6FF 20 41  0100 20 05", "0100 20 45  E4FF 20 01"};
+    fuzz([&](Mutator& mutate) {
+        const std::string data = uni_hex_to_ascs(mutate.bytes(bytes_from(mutate.pick(reports))));
+        calls();
+        return hear(0, 1, mutate.one_in(4) ? 0x01 : 0x0A, 1, data) > 0;
+    });
 }
 
 }  // namespace

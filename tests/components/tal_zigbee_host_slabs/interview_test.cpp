@@ -3,6 +3,7 @@
 #include "runtime/uni_codec.h"
 #include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
+#include "tests/mutator.h"
 
 namespace {
 
@@ -272,6 +273,39 @@ TEST_F(Interview, PassesOnTheBasicAnswerOfADeviceThatIsLongKnown) {
               bytes_from("efcdab8967452301 02000000 2c01"));
     EXPECT_THAT(messages(FROM_HOST_E::frame), SizeIs(1));
     EXPECT_EQ(get_dev_z3_table(DEVICE_ID), nullptr);
+}
+
+TEST_F(Interview, SurvivesSpoiltInput) {
+    const struct {
+        const char* descriptor;
+        uint16_t cluster;
+        const char* answer;
+    } kinds[] = {
+        {"0203 01 02 0204 0204 00", 0x0402, "0000 00 29 6608"},
+        {"5100 01 01 040b 00", 0x0B04, "0306 00 21 0200  0208 00 29 2000"},
+        {"0202 01 01 0201 00", 0x0102, "0000 00 30 00  0800 00 20 64  1700 00 18 00"},
+        {"0204 01 01 0005 00", 0x0500, "0000 00 30 01  0100 00 31 2c00"},
+    };
+    fuzz(
+        [&](Mutator& mutate) {
+            const auto maybe = [&](const std::string& sound) {
+                return mutate.one_in(4) ? uni_hex_to_ascs(mutate.bytes(bytes_from(sound))) : sound;
+            };
+            const auto& kind = mutate.pick(kinds);
+            forget_all();
+            announce();
+            hear(0x0000, maybe("18 01 01" + text_record("0400", "Somebody") +
+                               "0000 00 20 03  0100 00 20 45" + text_record("0500", "TS0001") +
+                               "0700 00 30 01  feff 86"));
+            hear(0x0000, maybe("18 02 01" + text_record("c0ff", "Other_maker_model")));
+            hear_zdo(0x8005, maybe("01 00 3412 01 01"));
+            hear_zdo(0x8004, maybe(std::string("01 00 3412 0a 01 0401") + kind.descriptor));
+            hear(kind.cluster, maybe(std::string("18 03 01") + kind.answer));
+            pass(100'000);
+            EXPECT_EQ(get_dev_z3_table(DEVICE_ID), nullptr) << "the interview never ends";
+            return !announced().empty();
+        },
+        40);
 }
 
 }  // namespace

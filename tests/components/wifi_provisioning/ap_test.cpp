@@ -6,6 +6,7 @@
 #include "runtime/uni_codec.h"
 #include "temp_dir.h"
 #include "test_clock.h"
+#include "tests/mutator.h"
 #include "tools/phone/phone_ap.h"
 #include "wifi_provisioning/ap/ap_server.h"
 #include "wifi_provisioning/control/wifi_netcfg.h"
@@ -141,6 +142,29 @@ TEST_F(Ap, BesideEzItHopsUntilAPhoneAsksForIt) {
     hear(probe);
     EXPECT_THAT(tunings(), IsEmpty());
     EXPECT_EQ(world.channel, 6);
+}
+
+TEST_F(Ap, SurvivesSpoiltInput) {
+    constexpr size_t FITS_A_FRAME = 200;
+    open_store(dir_.path());
+    std::atomic<int> delivered = 0;
+    ApServer server;
+    ASSERT_EQ(server.start(tal_net_str2addr(PHONE.ip.c_str()), [&](const auto&) { delivered++; }),
+              0);
+    PhoneAp by_udp(PHONE);
+    ASSERT_TRUE(eventually([&] { return phone_.connect(6668); }) && phone_.shake_hands() &&
+                by_udp.connect(6669));
+    fuzz(
+        [&](Mutator& mutate) {
+            const std::string text =
+                mutate.json(R"({"ssid":"home","passwd":"secret12","token":"AYabcdefghpro"})");
+            const std::string frame =
+                phone_.frame(mutate.one_in(4) ? 31 : 21, text.substr(0, FITS_A_FRAME));
+            by_udp.write(mutate.text(frame));
+            EXPECT_TRUE(phone_.write(frame) && phone_.read());
+            return delivered.exchange(0) > 0;
+        },
+        100);
 }
 
 }  // namespace

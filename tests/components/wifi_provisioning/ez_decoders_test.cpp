@@ -1,6 +1,7 @@
 #include <random>
 
 #include "runtime/bytes.h"
+#include "tests/mutator.h"
 #include "tools/phone/phone_ez.h"
 #include "wifi_provisioning/ez/ez_mc.h"
 #include "wifi_provisioning/ez/tlink_bc.h"
@@ -178,6 +179,25 @@ TEST(EzDecoders, SummariesOfTwoSendersAreToldApart) {
         ez.bc.mimo_tlk_bc_parse({-40, 200, theirs, 6});
     }
     EXPECT_THAT(ez.finished, ElementsAre(SENT));
+}
+
+TEST(EzDecoders, SurviveSpoiltInput) {
+    fuzz([](Mutator& mutate) {
+        VALUES values = BROADCAST;
+        GROUPS groups = MULTICAST;
+        for (size_t changes = mutate.below(4); changes > 0; changes--) {
+            const auto byte = [&] { return uint8_t(mutate.below(256)); };
+            if (mutate.one_in(4)) put_total(values, byte());
+            if (mutate.one_in(2))
+                put_group(values, uint8_t(mutate.below(7)), {byte(), byte(), byte(), byte()});
+            values[mutate.below(values.size())] = uint16_t(mutate.below(0x200));
+            groups[mutate.below(groups.size())] ^= uint32_t(byte() << 8 * mutate.below(3));
+        }
+        Decoders ez;
+        ez.rounds(values, 3);
+        ez.rounds(groups, 3);
+        return !ez.finished.empty();
+    });
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 // EZ provisioning on a hand clock: the hopping, the lock, and the finish.
 #include "runtime/bytes.h"
 #include "temp_dir.h"
+#include "tests/mutator.h"
 #include "tools/phone/phone_ez.h"
 #include "wifi_provisioning/control/netcfg_module.h"
 #include "wifi_provisioning/control/wifi_netcfg.h"
@@ -115,6 +116,29 @@ TEST_F(Ez, LearnsAChannelFromABeaconAndSurvivesCutFrames) {
             hear({whole.begin(), whole.begin() + size});
     send(4);
     EXPECT_THAT(world.tunings, ElementsAre(9));
+}
+
+TEST_F(Ez, SurvivesSpoiltInput) {
+    start();
+    ByteWriter beacon;
+    beacon.u8(0x80).fill(15).bytes(ROUTER).fill(14).text({"\0\1h\1\1\x82\3\1\x09", 9});
+    const std::vector<uint8_t> frames[] = {
+        beacon.take(), ByteWriter().u8(0xFF).fill(10).u8(6).u8(1).take(), ez_frame({.length = 75}),
+        ez_frame({.to = {1, 0, 0x5E, 0x40, 0x04, 0x00}, .length = 30})};
+    const auto round = ez_broadcast_round(HOME.ssid, HOME.passwd, TOKEN);
+    const auto locks_on = [&](Mutator& mutate) {
+        pass(31'000, 31'000);  // it gives up the phone before
+        world.sent.clear();
+        world.tunings.clear();
+        for (size_t i = 0; i < 8; i++) {
+            const auto frame =
+                ez_frame({.bssid = ROUTER, .sequence = ++sequence_, .length = round[i] + 74u});
+            hear(mutate.one_in(4) ? mutate.bytes(frame) : frame);
+            if (mutate.one_in(2)) hear(mutate.bytes(mutate.pick(frames)));
+        }
+        return !world.tunings.empty();
+    };
+    fuzz(locks_on, 30);
 }
 
 }  // namespace

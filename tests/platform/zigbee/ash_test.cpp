@@ -4,6 +4,7 @@
 #include <sstream>
 
 #include "platform/zigbee/ash_link.h"
+#include "tests/mutator.h"
 #include "tests/platform/zigbee/hex.h"
 
 namespace {
@@ -165,6 +166,40 @@ TEST(AshLink, LearnsItsTimeOut) {
     std::string quick = "K s";
     for (int i = 1; i < 20; ++i) quick += " A" + std::to_string(i % 8) + " s";
     EXPECT_EQ(after(quick), 400);
+}
+
+TEST(AshLink, SurvivesSpoiltInput) {
+    AshLink link;
+    fuzz([&](Mutator& mutate) {
+        std::vector<uint8_t> line;
+        for (int i = 0; i < 4; ++i) {
+            ASH_FRAME_S frame = {ASH_TYPE_E(mutate.one_in(3) ? mutate.below(6) : 0),
+                                 uint8_t(mutate.below(8)), uint8_t(mutate.below(8)),
+                                 mutate.one_in(4)};
+            if (frame.type == data || mutate.one_in(2))
+                frame.data = mutate.bytes(hex("02 0B 00 07"));
+            ash_frame_encode(frame, line);
+        }
+        if (mutate.one_in(2)) line = mutate.bytes(line);
+
+        if (link.state() != AshLink::STATE_E::connected) {
+            link.reset(0);
+            for (const uint8_t byte : hex("1A C1 02 0B 0A 52 7E")) link.take(byte, 0);
+        }
+        link.send(hex("01 02 03"), 0);
+        if (link.wait() && mutate.one_in(8)) link.time_out(0);
+        bool has_frame = false;
+        for (const uint8_t byte : line) {
+            link.take(byte, 0);
+            const auto frame = link.take_frame();
+            EXPECT_TRUE(!frame || (frame->size() >= ASH_DATA_MIN && frame->size() <= ASH_DATA_MAX));
+            has_frame |= frame.has_value();
+        }
+        int errors = 0;
+        decode(link.take_output(), errors);
+        EXPECT_EQ(errors, 0) << "in what the host sends";
+        return has_frame;
+    });
 }
 
 }  // namespace

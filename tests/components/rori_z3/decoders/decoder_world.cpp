@@ -18,6 +18,7 @@
 #include "smart_frame/dp_report.h"
 #include "subdev/subdev_api.h"
 #include "tal_zigbee_host_slabs/host_channel.h"
+#include "tests/mutator.h"
 #include "tests/test_clock.h"
 
 DECODER_WORLD_S decoder_world;
@@ -105,6 +106,24 @@ Decoders::Decoders() {
     world_.devices[DEVICE] = {.id = DEVICE};
 }
 
+void Decoders::TearDown() {
+    if (sound_.empty() || HasFailure()) return;
+    world().on_publish = [](TEXT, const auto& done) { done(0); };
+    fuzz([&](Mutator& mutate) {
+        auto [uddd, frame] = mutate.pick(sound_);
+        if (mutate.one_in(4)) uddd = mutate.pick(sound_).first;
+        if (mutate.one_in(8)) uddd ^= uint32_t(mutate.one_in(4) ? STD : mutate.below(256));
+        if (mutate.one_in(8)) frame.srcEp = uint8_t(mutate.below(mutate.one_in(2) ? 10 : 256));
+        if (mutate.one_in(8)) frame.cmdId = uint8_t(mutate.below(256));
+        if (mutate.one_in(4))
+            std::ranges::copy(mutate.pick(sound_).second.data, std::back_inserter(frame.data));
+        frame.data = mutate.bytes(frame.data);
+        calls();
+        return !hear(uddd, frame).empty();
+    });
+    settle();
+}
+
 std::string Decoders::hear(uint32_t uddd, TY_APS_FRAME_S& frame, const std::string& id) {
     if (frame.clusterId == Z3_CLUSTER_POWER_CONFIG)
         DevDataReport_PowerConfig(frame, id, uddd);
@@ -128,6 +147,7 @@ void Decoders::expect_all(std::initializer_list<CASE_S> cases) {
     const LogSilence quick;
     for (const CASE_S& c : cases) {
         const TY_APS_FRAME_S whole = frame_of(c.frame);
+        sound_.emplace_back(c.uddd, whole);
         for (const uint8_t endpoint : {whole.srcEp, uint8_t{0}, uint8_t{255}}) {
             for (size_t size = 0; size <= whole.data.size(); ++size) {
                 TY_APS_FRAME_S cut = whole;
@@ -183,6 +203,7 @@ bool rori_z3_host_is_connected() {
 }
 
 int host_channel_send(uint16_t, const TY_Z3_MSG_S& msg) {
+    const std::lock_guard lock(seen().mtx);
     EXPECT_TRUE(host_decode(msg.payload, decoder_world.sent.emplace_back()));
     return 0;
 }

@@ -43,6 +43,7 @@ struct CASE_S {
 class Decoders : public testing::Test {
 protected:
     Decoders();
+    void TearDown() override;  // feeds spoilt forms of the frames of `expect_all`
 
     // The reports that the engine was given meanwhile. It keeps only those of a
     // device with a schema.
@@ -61,4 +62,7 @@ protected:
     std::string log();
 
     DECODER_WORLD_S& world_ = decoder_world;
+
+private:
+    std::vector<std::pair<uint32_t, TY_APS_FRAME_S>> sound_;  // with their uddd
 };

@@ -10,6 +10,7 @@
 #include "runtime/plat_clock.h"
 #include "tal_zigbee_host_slabs/ncp/host_tables.h"
 #include "tests/components/tal_zigbee_host_slabs/ncp/ncp_world.h"
+#include "tests/mutator.h"
 #include "tests/platform/zigbee/scripted_ncp.h"
 #include "tests/test_clock.h"
 
@@ -254,6 +255,59 @@ TEST_F(Handlers, ResetTheRadioForItsOwnFailuresOnly) {
     EXPECT_TRUE(end_with("18", 1));
     EXPECT_EQ(failures, 17);
     EXPECT_EQ(ends, 22);
+}
+
+TEST_F(Handlers, SurviveSpoiltInput) {
+    const std::string eui = " 34 12 00 00 00 00 00 00", image = " 02 10 07 00 09 00 00 00";
+    const std::pair<uint8_t, std::string> callbacks[] = {
+        {0x45, "00 04 01 06 00 01 01 40 00 00 00 21 FF D8 34 12 FF FF 07 18 09 0A 00 00 10 01"},
+        {0x3F, "00 34 12 04 01 06 00 01 01 40 10 00 00 05 01 66 02 11 05"},
+        {0x24, "34 12" + eui + " 01 00 00 00"},
+        {0x59, "34 12" + eui + " FF D8 02 0B 00 0A 00"},
+        {0x9B, eui + " 34"},
+        {0x54, "02 01 02"},
+        {0x8E, "FF D8 02 01 02"},
+        {0x1B, "0F 21 43" + eui + " 00 02 00 FF D8"},
+        {0xC5,
+         "00 C8 01 00 04 03 02 01 00 00 00 00 00 00 00 00 00 05 00 00 00 E0 00 00 00 00 00 "
+         "02 02 00"},
+    };
+    const struct {
+        uint16_t cluster;
+        std::string frame;
+        uint8_t endpoint = 1;
+    } messages[] = {
+        {0x0000, "00 09 00 00 00 04 00"},
+        {0x0000, "18 09 01 04 00 00 42 01 41 00 00 86"},
+        {0x0003, "00 09 02 00 00 21 05 00"},
+        {0x0019, "01 09 01 00 02 10 07 00 08 00 00 00"},
+        {0x0019, "01 09 03 00" + image + " 01 00 00 00 02"},
+        {0x0020, "09 09 00"},
+        {0x0500, "19 09 01 15 00 02 10"},
+        {0x0500, "19 09 00 21 00 00 02 00 00"},
+        {0x0021, "19 09 01 68 00 00 04 03 02 01" + eui + " 00 00 02", ZB_GP_ENDPOINT},
+        {0x0021, "11 09 04 00 00 04 03 02 01 01 00 00 00 E0 13 02 80 22" + eui + eui,
+         ZB_GP_ENDPOINT},
+        {0x0013, "09 34 12" + eui + " 8E", 0},
+        {0x8000, "03 00" + eui + " 34 12", 0},
+        {0x8004, "03 00 34 12 0C 01 04 01 00 01 01 01 06 00 01 19 00", 0},
+        {0x8005, "03 00 34 12 02 01 02", 0},
+    };
+    ncp->answers[0xC9] = "01";
+    zb_ota_notify({.id = {0x1002, 7, 9}, .bytes = std::vector<uint8_t>(100)}, NODE, 1);
+    zb_gp_commissioning_mode(ZB_GP_MODE_ENTER);
+    fuzz([&](Mutator& mutate) {
+        if (mutate.one_in(2)) {
+            const auto& [id, parameters] = mutate.pick(callbacks);
+            ncp->callback(mutate.one_in(8) ? uint8_t(mutate.below(256)) : id,
+                          mutate.bytes(hex(parameters)));
+        } else {
+            const auto& [cluster, frame, endpoint] = mutate.pick(messages);
+            ncp->message(NODE, cluster, hex_text(mutate.bytes(hex(frame))), endpoint);
+        }
+        pass(1);
+        return !ncp->got(0x34).empty();
+    });
 }
 
 }  // namespace

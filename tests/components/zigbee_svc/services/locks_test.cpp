@@ -7,6 +7,7 @@
 #include "runtime/uni_codec.h"
 #include "smart_frame/dp_report.h"
 #include "subdev/subdev_api.h"
+#include "tests/mutator.h"
 #include "zigbee_svc/locks/lock_keys.h"
 #include "zigbee_svc/locks/password_sync.h"
 #include "zigbee_svc/locks/rori_encrypt.h"
@@ -527,6 +528,57 @@ TEST_F(RexLocks, OnlyTheLocksEncryptedResultEndsACommand) {
     EXPECT_EQ(encrypt_sync_config(ENCRYPT_CTX_REX), 0);
     pass_s(6);
     EXPECT_THAT(body(KEY), StartsWith("1103190080"));
+}
+
+// --- spoilt input, of all that have a protocol of their own inside a cluster
+
+TEST_F(Locks, TheyAndOtherPrivateProtocolsSurviveSpoiltInput) {
+    start_with(LOCK);
+    const std::string dps = "01 01 0001 01  06 00 0001 FF  02 02 0004 00000007  03 04 0001 01";
+    const std::pair<uint8_t, std::string> frames_of_all[] = {
+        {0x01, "0001" + dps},
+        {0x02, "0001" + dps},
+        {0x05, "0001" + dps},
+        {0x01, "0001 18 00 0002 0102"},
+        {0x11, "0001 45"},
+        {0x22, "0002 55 00 0004 B1B2B3B4"},
+        {0x23, "0005 01 6553F000" + dps},
+        {0x24, "0001"},
+        {0x31, "0001 01 0007" + hex(bytes_of("homechild"))},
+        {0x36, "01 1A2B 0001" + dps},
+        {0x40, "0007 00 04 AABB CCDD"},
+        {0x42, "0008 00 20" + PROOF},
+        {0x51, "0009 00 A1A2A3A4 0007 007E 30"},
+        {0x60, "0001 11 00 01 12 03 13 01"},
+    };
+    const uint32_t kinds[] = {LOCK, FINGER_LOCK, AUTH_LOCK, MCU, BRIDGE};
+    const char *rex_lock = OTHER, *thermostat = "a001000000000003";
+    add(rex_lock, REX_LOCK);
+    add(thermostat, 0x0600);
+    bool is_lock = true;
+    fuzz([&](Mutator& mutate) {
+        if (mutate.one_in(32)) {
+            const uint32_t uddd = mutate.pick(kinds);
+            is_lock = uddd != MCU && uddd != BRIDGE;
+            add(DEV, uddd);
+        }
+        if (mutate.one_in(8)) {
+            const BYTES body = lock_encrypt(mutate.bytes(bin("15 00 01 10 0004 00000000 01")), KEY);
+            says(rex_lock, 0, bin("00 11 03" + hex(uint32_t(body.size()), 1) + hex(body)), 0x0FA0,
+                 Z3_CMD_ZDO);
+        } else if (mutate.one_in(8)) {
+            says(thermostat, 0, mutate.bytes(bin("00 18 06 010203040506")), 0x0FA0, Z3_CMD_ZDO);
+        } else {
+            const auto& [cmd, sound] = mutate.pick(frames_of_all);
+            const BYTES plain = mutate.bytes(bin(sound));
+            const bool is_sealed = is_lock && cmd != 0x40 && cmd != 0x42;
+            says(DEV, mutate.one_in(8) ? uint8_t(mutate.below(0x70)) : cmd,
+                 is_sealed ? lock_encrypt(plain, KEY) : plain);
+        }
+        if (mutate.one_in(32)) pass_s(1);
+        frames(), requests(), calls();
+        return !reports().empty();
+    });
 }
 
 }  // namespace

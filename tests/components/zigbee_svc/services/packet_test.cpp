@@ -3,6 +3,7 @@
 
 #include "components/zigbee_svc/services/service_world.h"
 #include "tests/eventually.h"
+#include "tests/mutator.h"
 #include "zigbee_svc/devices/packet_transfers.h"
 
 int delay_queue_msg_report(TY_APS_FRAME_S frame) {
@@ -168,6 +169,32 @@ TEST_F(Packets, TheirThreadTakesFilesAndKeepsTheTime) {
     ASSERT_EQ(rori_svc_packet_send(to, {.path = path}, &id, note_progress), 0);
     ASSERT_EQ(rori_svc_packet_cancel(DEV, id), 0);
     EXPECT_TRUE(eventually([&] { return calls() == TEXTS{"-1"}; }));
+}
+
+TEST_F(Packets, SurviveSpoiltInput) {
+    const std::pair<uint8_t, std::string> steps[] = {
+        {PACKET_CMD_NOTIFY, "0900 03000000 00000000 00EF 01 02 0000"},
+        {PACKET_CMD_BLOCK_RSP, "00 0900 00000000 02 0102 03"},
+        {PACKET_CMD_BLOCK_RSP, "00 0900 02000000 01 FF FF"},
+        {PACKET_CMD_RESULT_RSP, "0900 0000"},
+        {PACKET_CMD_NOTIFY_RSP, std::string("00") + NOTIFY},
+        {PACKET_CMD_BLOCK_REQ, "0700 64000000 0A"},
+        {PACKET_CMD_RESULT, "00 0700 0000"},
+    };
+    fuzz(
+        [&](Mutator& mutate) {
+            send();
+            for (const auto& [cmd, payload] : steps)
+                gets(cmd, mutate.one_in(3) ? hex(mutate.bytes(bin(payload))) : payload);
+            for (int minute = 0; minute < 10 && !transfers_.is_idle(); ++minute) {
+                clock_pass(60'000);
+                transfers_.tick();
+            }
+            EXPECT_TRUE(transfers_.is_idle());
+            sent();
+            return calls().size() > 1;
+        },
+        20);
 }
 
 }  // namespace
