@@ -18,6 +18,11 @@ protected:
     bool switches(const std::string& line) {
         return eventually([&] { return does(line); });  // a radio that starts drops the first ones
     }
+    // The report that `set` sees may be one of those after the start.
+    bool cloud_darkens_light() {
+        const std::string line = "set " + id_of("light1") + " 1 false";
+        return eventually([&] { return does(line) && !is_on("light1"); });
+    }
 };
 
 TEST_F(Installer, SetsUpASiteThatComesAlongIntoItsHome) {
@@ -45,7 +50,7 @@ TEST_F(Installer, SetsUpASiteThatComesAlongIntoItsHome) {
     ASSERT_TRUE(site_is_gone());
     EXPECT_EQ(cloud_.home().devices.size(), 4u);
     EXPECT_TRUE(shows("rules", "hall  200"));
-    EXPECT_TRUE(switches("set a003 2 300") && switches("set a002 1 false"));
+    EXPECT_TRUE(switches("set a003 2 300") && cloud_darkens_light());
     ASSERT_TRUE(does("press a001") && does("press a001"));
     EXPECT_TRUE(eventually([&] { return is_on("light1"); }));
 }
@@ -72,7 +77,7 @@ TEST_F(Installer, AHomeThatIsTakenOutOfTheModeByHandIsAsItWas) {
 
     std::filesystem::remove(INSTALLER_FLAG);
     ASSERT_TRUE(home_.power_cut());
-    EXPECT_TRUE(switches("set a001 1 false") && !is_on("light1"));
+    EXPECT_TRUE(cloud_darkens_light());
 }
 
 TEST_F(Installer, GivesTwoGatewaysTheKeysOfTheirCluster) {
