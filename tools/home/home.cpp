@@ -23,6 +23,9 @@ constexpr char GATEWAY_STARTED[] = "state change from";  // in its log
 constexpr char RUN_BEGUN[] = "gw is enabled";
 // The network is up a little earlier, but until then the gateway drops what devices say.
 constexpr char ZIGBEE_STARTED[] = "rori_zigbee_init_commplete_process finish";
+// The rules are loaded beside the start of Zigbee, and may be a moment later.
+constexpr char RULE_WATCHES[] = "add to hashmap.";
+constexpr int RULES_LOAD_MS = 5000;
 
 void lay_over(cJSON* base, const cJSON* changes) {
     const cJSON* change = nullptr;
@@ -185,9 +188,12 @@ bool Home::configure(std::string_view json, const std::string& file) {
 
 bool Home::power_cut() {
     const bool had_zigbee = radio.state().up && gateway.logged(ZIGBEE_STARTED);
+    const bool had_rules = gateway.logged(RULE_WATCHES);
     gateway.kill();
     cloud.forget_session();
-    return gateway.restart() && wait_for_gateway(had_zigbee);
+    if (!gateway.restart() || !wait_for_gateway(had_zigbee)) return false;
+    if (had_rules) (void)gateway.wait_log(RULE_WATCHES, 1, RULES_LOAD_MS);  // they may be deleted
+    return true;
 }
 
 bool Home::wait_for_gateway(bool with_zigbee) {
