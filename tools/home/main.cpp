@@ -16,7 +16,7 @@
 #include <optional>
 #include <sstream>
 
-#include "tools/home/home.h"
+#include "tools/home/home_start.h"
 
 // Last, because they need <cstdio> and bring macros.
 #include <readline/history.h>
@@ -82,56 +82,23 @@ void prompt(const TOPICS& topics, const std::string& logs) {
 
 struct OPTIONS_S {
     std::string folder;
-    int gateways = 0;  // 0: the one with a radio, and the wall panel
-    bool installer = false;
+    HOME_START_S start = {.master = {MASTER}, .kembr = {KEMBR}};
     std::optional<std::string> command;
 };
 
-bool read_options(WORDS args, OPTIONS_S& out) {
-    out.installer = std::erase(args, "--installer") > 0;
-    if (args.size() % 2 != 0) return false;
-    out.folder = args[1];
-    for (size_t i = 2; i < args.size(); i += 2) {
-        const std::string& value = args[i + 1];
-        const bool is_count = value.size() == 1 && value >= "1" && value <= "9";
-        if (args[i] == "-c")
-            out.command = value;
-        else if (args[i] == "--gateways" && is_count)
-            out.gateways = std::stoi(value);
+bool read_options(const WORDS& args, OPTIONS_S& out) {
+    if (args.size() < 2) return false;
+    WORDS others;
+    for (size_t i = 2; i < args.size(); i++) {
+        if (args[i] == "-c" && i + 1 < args.size())
+            out.command = args[++i];
         else
-            return false;
+            others.push_back(args[i]);
     }
-    if (out.gateways > 0) out.folder += "/cluster";
-    if (out.installer) out.folder += "/site";
-    return !out.installer || out.gateways == 0;
-}
-
-bool start_home(Home& home, std::ostream& out) {
-    Machine* panel = home.open({}, HOME_BRIDGED) ? home.add_panel() : nullptr;
-    if (!panel || !home.gateway.start({MASTER}, true) || !panel->program.start({KEMBR}, true))
-        return false;
-    const TOPICS topics = home_commands(home);
-    return command_run(topics, {"bind", "gw"}, out, std::cerr) == 0 && home.wait_for_code(*panel) &&
-           command_run(topics, {"bind", "panel"}, out, std::cerr) == 0;
-}
-
-bool start_site(Home& home) {
-    const bool is_new = !std::filesystem::exists(GATEWAY_CONFIG);
-    return home.open() && home.call_installer(is_new) && home.gateway.start({MASTER}, true) &&
-           home.wait_for_gateway();
-}
-
-// The neighbour's comes first, so that "gw" is one of this home.
-bool start_cluster(Home& home, int gateways, std::ostream& out) {
-    if (!home.open({}, HOME_CLUSTER) || !home.add_gateway("neighbour", "next-door")) return false;
-    for (int i = 1; i <= gateways; i++)
-        if (!home.add_gateway("gw" + std::to_string(i))) return false;
-    for (Machine& machine : home.machines)
-        if (!machine.program.start({MASTER}, true)) return false;
-    for (const Machine& machine : home.machines) {
-        if (!home.join(machine)) return false;
-        out << machine.place.name << " is " << home.device_id(machine) << '\n';
-    }
+    if (!home_read_options(others, out.start)) return false;
+    out.folder = args[1];
+    if (out.start.gateways > 0) out.folder += "/cluster";
+    if (out.start.installer) out.folder += "/site";
     return true;
 }
 
@@ -152,10 +119,7 @@ int main(int argc, char** argv) {
     leave_at_signal(home);
     std::ostringstream joined;
     const std::string logs = options.folder + "/log/";
-    const bool runs = options.installer  ? start_site(home)
-                      : options.gateways ? start_cluster(home, options.gateways, joined)
-                                         : start_home(home, joined);
-    if (!runs) {
+    if (!home_start(home, options.start, joined)) {
         std::cerr << "the home does not start; the logs are in " << logs << '\n';
         leave(home, COMMAND_FAILED);
     }
