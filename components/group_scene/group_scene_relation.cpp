@@ -1,6 +1,7 @@
 #include "group_scene/group_scene_relation.h"
 
 #include <algorithm>
+#include <atomic>
 #include <string>
 #include <vector>
 
@@ -127,11 +128,16 @@ struct KIND_S {
 constexpr KIND_S ZIGBEE = {R"({"typeAttribute":0})", "2", sync_zigbee};
 constexpr KIND_S MESH = {R"({"typeAttribute":8})", "3", sync_mesh};
 
+constexpr int TABLE_IS_AHEAD = 1;
+std::atomic<bool (*)()> table_is_ahead = +[] { return false; };
+
 int fetch_and_sync(const KIND_S& kind) {
+    if (table_is_ahead.load()()) return TABLE_IS_AHEAD;
     JSON_PTR answer;
     const int ret =
         rori_iot_httpc_common_post(API, "1.0", "", get_gw_dev_id(), kind.request, "", &answer);
     if (ret != 0) return ret;
+    if (table_is_ahead.load()()) return TABLE_IS_AHEAD;  // since the request went out
     const cJSON* relation = cJSON_GetObjectItem(answer.get(), kind.member);
     if (!cJSON_IsObject(answer.get()) || (relation && !cJSON_IsObject(relation)))
         return OPRT_BAD_JSON;
@@ -148,7 +154,8 @@ void fetch(const KIND_S& kind, int tries_left) {
         return;
     }
     const int ret = fetch_and_sync(kind);
-    if (ret == 0) return;
+    if (ret == TABLE_IS_AHEAD) LOG_CALL(schedule(kind, SETTLE_S, tries_left));
+    if (ret == 0 || ret == TABLE_IS_AHEAD) return;
     PR_ERR("httpc_common_post TI_GET_LOCAL_GROUP_RELATION failed! op_ret:%d", ret);
     if (tries_left > 1) LOG_CALL(schedule(kind, RETRY_S, tries_left - 1));
 }
@@ -163,6 +170,10 @@ uint32_t first_delay_s() {
 }
 
 }  // namespace
+
+void group_scene_relation_hold(bool (*is_ahead)()) {
+    table_is_ahead = is_ahead;
+}
 
 int group_scene_query_delay_start() {
     static const TIMER_ID timer = [] {

@@ -8,6 +8,10 @@
 // is older than a change of the table. Call from any thread.
 #pragma once
 
+// While `is_ahead` says that the table has members of which the cloud will only hear
+// later, a fetch waits.
+void group_scene_relation_hold(bool (*is_ahead)());
+
 // Each fetches in 10 to 14 s.
 int group_scene_query_delay_start();     // mesh groups; a second call starts the wait anew
 int group_scene_relation_query_start();  // Zigbee groups

@@ -124,6 +124,11 @@ int __rori_gw_user_dev_rpl_local_info_save_cb(std::string_view dev_mac, const cJ
     return ret;
 }
 
+bool job_groups_are_pending() {
+    std::string added;
+    return stored_text_read(ADDED_KEY, added) == 0;
+}
+
 int job_groups_undo() {
     std::string added;
     if (const int ret = stored_text_read(ADDED_KEY, added); ret != 0)

@@ -16,5 +16,6 @@ enum DEV_RPL_MODE_E { DEV_RPL_SAVE_LOCAL_DATA = 0, DEV_RPL_DEVICE_PULLED = 1 };
 int __rori_gw_user_dev_rpl_local_info_save_cb(std::string_view dev_mac, const cJSON* message,
                                               DEV_RPL_MODE_E mode, bool is_zigbee);
 
+bool job_groups_are_pending();  // the cloud doesn't list them yet. From any thread.
 int job_groups_undo();
 int job_groups_forget();  // they stay

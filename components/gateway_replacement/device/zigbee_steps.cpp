@@ -5,6 +5,7 @@
 #include "gateway_replacement/device/device_entries.h"
 #include "gateway_replacement/staged.h"
 #include "gateway_replacement/take_over.h"
+#include "group_scene/group_scene_relation.h"
 #include "rori_z3/network/start.h"
 #include "runtime/tal_log.h"
 #include "subdev/subdev_api.h"
@@ -124,6 +125,7 @@ int end_job(bool success, DEV_RPL_STAT_E state, bool& restart) {
 
 int rori_zigbee_replace_init(std::string_view min_version) {
     minimum.set(min_version);
+    group_scene_relation_hold(job_groups_are_pending);
     return dev_replace_init({
         .gw_dev_rpl_back_cb = back_up,
         .gw_dev_rpl_local_info_handle_cb = __rori_gw_user_dev_rpl_local_info_save_cb,

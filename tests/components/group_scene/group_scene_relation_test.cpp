@@ -113,3 +113,23 @@ TEST_F(GroupScene, NoListIsOlderThanAnOperation) {
     pass_s(2);
     EXPECT_THAT(take_notes("fetch"), SizeIs(1));
 }
+
+TEST_F(GroupScene, KeepsAMemberOfWhichTheCloudHasYetToHear) {
+    static std::atomic<bool> is_ahead = false;
+    group_scene_relation_hold([] { return is_ahead.load(); });
+    fill_table("5/0:z1,z2");
+    world.cloud = [](std::string_view, JSON_PTR& answer) {
+        is_ahead = true;  // a device is replaced while the request is under way
+        answer.reset(cJSON_Parse(R"({"2":{"5":["z1"]}})"));
+        return 0;
+    };
+    ASSERT_EQ(group_scene_relation_query_start(), 0);
+    pass_s(30);
+    EXPECT_EQ(table(), "5/0:z1,z2");
+    EXPECT_THAT(take_notes("fetch"), SizeIs(1));
+
+    answers(R"({"2":{"5":["z2"]}})");
+    is_ahead = false;
+    pass_s(5);
+    EXPECT_EQ(table(), "5/0:z2");
+}
