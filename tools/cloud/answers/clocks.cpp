@@ -46,6 +46,10 @@ CLOUD_ANSWER_S on_alerts(CLOUD_HOME_S&, CLOUD_GATEWAY_S&, const CLOUD_CALL_S& ca
     return page_of({}, call);
 }
 
+CLOUD_ANSWER_S on_alert(CLOUD_HOME_S&, CLOUD_GATEWAY_S&, const CLOUD_CALL_S&) {
+    return cloud_failure("TIMER_NOT_EXIST");
+}
+
 template <bool DELETE>
 CLOUD_ANSWER_S on_clock(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& asker, const CLOUD_CALL_S& call) {
     const auto found = home.clocks.find(json_int(call.body, "timerId"));
@@ -87,6 +91,8 @@ constexpr CLOUD_API_S APIS[] = {
     {"rori.device.ai.speech.alarm.clock.get", on_clock<false>},
     {"rori.device.ai.speech.alarm.clock.del", on_clock<true>},
     {"rori.device.ai.speech.alert.list", on_alerts},
+    {"rori.device.ai.speech.alert.get", on_alert},
+    {"rori.device.ai.speech.alert.del", on_alert},
     {"thing.weather.get", on_weather},
 };
 

@@ -67,7 +67,13 @@ void load(const cJSON* root, CLOUD_HOME_S& home) {
                                                   json_text(cJSON_GetObjectItem(item, "value"))});
 }
 
-constexpr CLOUD_API_S APIS[] = {{"rori.device.local.group.relation.get", on_relations}};
+// Nobody gives a remote's buttons groups here.
+CLOUD_ANSWER_S on_remote_relation(CLOUD_HOME_S&, CLOUD_GATEWAY_S&, const CLOUD_CALL_S&) {
+    return {R"({"locals":[]})", ""};
+}
+
+constexpr CLOUD_API_S APIS[] = {{"rori.device.remote.local.relation.get", on_remote_relation},
+                                {"rori.device.local.group.relation.get", on_relations}};
 constexpr CLOUD_HEARS_S MESSAGES[] = {{CLOUD_GROUP_ANSWER, keep_members}};
 
 }  // namespace

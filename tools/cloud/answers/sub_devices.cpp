@@ -1,5 +1,6 @@
 // The devices behind a gateway: joining, leaving, the list, who is online.
 #include <algorithm>
+#include <sstream>
 
 #include "tools/cloud/cloud_answers.h"
 #include "tools/cloud/cloud_screens.h"
@@ -115,6 +116,15 @@ CLOUD_ANSWER_S on_matter_details(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw,
     return details(home, gw, cJSON_GetObjectItem(call.body, "nodeIds"));
 }
 
+CLOUD_ANSWER_S on_cloud_ids(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S& call) {
+    const JSON_PTR entries(cJSON_CreateObject());
+    std::istringstream ids(json_string(call.body, "nodeId"));
+    for (std::string id; std::getline(ids, id, ',');)
+        if (const CLOUD_DEVICE_S* device = find(home, gw, id))
+            cJSON_AddItemToObject(entries.get(), id.c_str(), describe(home, id, *device).release());
+    return cloud_result(entries);
+}
+
 CLOUD_ANSWER_S on_firmware_check(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw,
                                  const CLOUD_CALL_S& call) {
     const auto offer = home.offers.extract(cloud_subject(gw, call));
@@ -130,6 +140,8 @@ void on_online(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const cJSON* data) {
 
 constexpr CLOUD_API_S APIS[] = {
     {"rori.device.sub.bind", on_bind},
+    {"rori.device.ble.mesh.join", on_bind},
+    {"rori.device.sub.info.fetch", on_cloud_ids},
     {"rori.device.sub.unbind", on_unbind},
     {"rori.device.sub.list", on_list},
     {"rori.device.sub.detail.batch.get", on_details},
@@ -140,6 +152,9 @@ constexpr CLOUD_API_S APIS[] = {
     {"rori.device.cache.mark.publish", cloud_says_nothing},
     {"rori.device.cache.dp.publish", cloud_says_nothing},  // a result would mean failure
     {"rori.device.upgrade.silent.get", on_firmware_check},
+    {"rori.device.upgrade.group.get", cloud_says_nothing},  // nobody upgrades groups here
+    {"rori.device.upgrade.group.status.update", cloud_says_true},
+    {"rori.device.upgrade.group.versions.update", cloud_says_true},
 };
 
 constexpr CLOUD_HEARS_S MESSAGES[] = {{ONLINE_REPORT, on_online}};
