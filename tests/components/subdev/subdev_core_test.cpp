@@ -113,14 +113,15 @@ TEST_F(Subdev, WalksGoNewestFirstAndSkipWhatHasGone) {
 }
 
 TEST_F(Subdev, AnExtensionCoversNodesFromBeforeItsRegistration) {
+    constexpr uint8_t FREE_SLOT = SUBDEV_EXT_SLOTS - 1;
     SUBDEV_NODE_PTR node = add_device("d1");
-    EXPECT_EQ(subdev_core_extend_data(node, SUBDEV_EXT_REPLACE), nullptr);
+    EXPECT_EQ(subdev_core_extend_data(node, FREE_SLOT), nullptr);
     const auto create = [](const DEV_IF_S& dev) { return std::make_shared<std::string>(dev.id); };
-    ASSERT_EQ(subdev_core_reg_extend_data_func(SUBDEV_EXT_REPLACE, create), 0);
+    ASSERT_EQ(subdev_core_reg_extend_data_func(FREE_SLOT, create), 0);
 
-    const std::weak_ptr data = subdev_core_extend_data(node, SUBDEV_EXT_REPLACE);
+    const std::weak_ptr data = subdev_core_extend_data(node, FREE_SLOT);
     EXPECT_EQ(*std::static_pointer_cast<std::string>(data.lock()), "d1");
-    EXPECT_EQ(subdev_core_extend_data(node, SUBDEV_EXT_REPLACE), data.lock());
+    EXPECT_EQ(subdev_core_extend_data(node, FREE_SLOT), data.lock());
     EXPECT_EQ(gw_subdev_unbind(std::exchange(node, nullptr)), 0);
     EXPECT_TRUE(data.expired());
 }

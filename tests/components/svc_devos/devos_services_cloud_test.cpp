@@ -46,6 +46,7 @@ TEST_F(DevosCloud, UploadsTheLog) {
     const std::string place =
         R"({"url":")" + cloud_.url() + R"(/files/up-log","headers":{},"allocateId":"1"})";
     ASSERT_EQ(cloud_.answer("rori.device.oss.upload.filepath.get", place), 0);
+    ASSERT_EQ(cloud_.answer("rori.device.oss.filepath.save", "true"), 0);
     join();
     EXPECT_THAT(ask(R"({"reqType":"logUpd_Qry","data":{}})"), HasSubstr(R"("logType":1)"));
     EXPECT_THAT(ask(R"({"reqType":"logUpd_Start","data":{"ts":60}})"), HasSubstr(R"("status":0)"));
