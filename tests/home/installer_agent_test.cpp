@@ -3,6 +3,7 @@
 #include "runtime/bytes.h"
 #include "runtime/uni_codec.h"
 #include "tests/home/installer_fixture.h"
+#include "tests/mutator.h"
 #include "tools/cloud/cloud_answers.h"
 #include "tools/cloud/mister_file.h"
 
@@ -269,6 +270,39 @@ TEST_F(InstallerAgent, FlashesOnlyAnImageThatCameWholeFromItsStarter) {
     expect({{0xE6, R"({"firmwareType":0,"cid":)" + json_quoted(GATEWAY_UUID) + '}', 0}});
     EXPECT_EQ(tool_.wait_reply(0xE6).text, "gw_lan_ug_cb error");
     EXPECT_TRUE(obeys_tool(4));
+}
+
+TEST_F(InstallerAgent, SurvivesSpoiltInput) {
+    ASSERT_TRUE(begin() && does("installer pair light"));
+    const std::string light = json_quoted(id_of("light1")), cid = R"({"cid":)" + light;
+    const std::string binds = R"(,"binds":[{"btnId":1,"gid":"7","sid":"2","ruleName":"n"}])";
+    const std::pair<uint32_t, std::string> requests[] = {
+        {0x07, cid + R"(,"dps":{"1":true}})"},
+        {0x0A, cid + '}'},
+        {0x0E, R"({"type":0,"time":0})"},
+        {0x11, R"({"gid":"7","sid":"2"})"},
+        {0x12, cid + R"(,"dpId":[1,2]})"},
+        {0x13, R"({"sceneId":"r"})"},
+        {0x20, R"({"stdTimeZone":"+01:00","timeStamp":1750000000})"},
+        {0x22, R"({"data":)" + cid + R"(,"reqType":"bind_panel_scene","dp_id":1)" + binds + "}}"},
+        {0x22,
+         R"({"data":{"reqType":"engr_trd_pid_table","pidTable":[{"pidKey":"a","pid":"b"}]}})"},
+        {0xD0, R"({"action":0,"gid":"7","cids":[)" + light + "]}"},
+        {0xD1, R"({"mbid":"7","ctype":2,"dps":{"1":false}})"},
+        {0xE2, R"({"totalCount":1,"gmtModified":5,"rules":[{"id":"r","matchType":1,"actions":)"
+               R"([{"actionExecutor":"toggle","executorProperty":{"1":"toggle"},"nodeId":)" +
+                   light + "}]}]}"},
+        {0xE5, cid + R"(,"firmwareType":10,)" + installer_describe("a", "1.3.7") + '}'},
+        {0xF4, R"({"action":0,"gid":"7","sid":"2","cids":[)" + light + "]}"},
+        {0xF8, cid + binds + '}'},
+    };
+    const auto is_done = [&](Mutator& mutate) {
+        const auto& [type, sound] = mutate.pick(requests);
+        (void)tool_.send(type, mutate.json(sound));  // no envelope takes what is no JSON
+        EXPECT_EQ(tool_.request(ENGR_FRM_DEV_LIST, {}, HOME_WAIT_MS).word, 0) << "after " << type;
+        return tool_.wait_reply(type, 0).word == 0;
+    };
+    fuzz(is_done, 100);
 }
 
 }  // namespace
