@@ -128,6 +128,10 @@ CLOUD_ANSWER_S on_meshes(CLOUD_HOME_S&, CLOUD_GATEWAY_S&, const CLOUD_CALL_S&) {
     return {"[]", ""};
 }
 
+CLOUD_ANSWER_S on_mesh(CLOUD_HOME_S&, CLOUD_GATEWAY_S&, const CLOUD_CALL_S&) {
+    return cloud_failure("PARAM_INVALID");  // that list has none
+}
+
 void save(const CLOUD_HOME_S& home, cJSON* root) {
     cJSON* shown = cJSON_AddObjectToObject(root, "shown");
     for (const auto& [node, device] : home.devices) {
@@ -178,6 +182,7 @@ constexpr CLOUD_API_S APIS[] = {
     {"rori.device.screen.room.device.all", on_rooms},
     {"rori.device.screen.device.ability.report", on_ability},
     {"rori.device.screen.linux.get.mesh.data.list", on_meshes},
+    {"rori.device.screen.linux.get.mesh.data", on_mesh},
 };
 
 }  // namespace
