@@ -144,10 +144,13 @@ protected:
             soon([&] { return openings(lock) > before; });
         }
         EXPECT_GT(openings(lock), before);
-        // A command that was lost may not be made up for by a later one.
+        // A command may come a round late. After that it is lost, and excuses no opening.
         for (auto& [id, commands] : day_.unlocks) {
-            EXPECT_LE(openings(id), commands) << id << " has opened twice";
-            commands = openings(id);
+            const int awaited = commands - openings(id);
+            EXPECT_GE(awaited, 0) << id << " has opened twice";
+            const int lost = std::min(awaited, awaited_[id]);
+            commands -= lost;
+            awaited_[id] = awaited - lost;
         }
     }
 
@@ -208,6 +211,7 @@ protected:
     const std::string quiet_ = R"({"log_level":)" + setting("BAD_DAY_LOG_LEVEL", "2") + '}';
     DAY_S day_{home_};
     std::string mode_ = "0";
+    std::map<std::string, int> awaited_;  // unlocks that were under way after the last round
     std::vector<WATCHED_S> watched_;
 };
 
