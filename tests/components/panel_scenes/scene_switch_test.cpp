@@ -1,6 +1,7 @@
 #include "panel_scenes/scene_switch.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include "components/panel_scenes/scene_world.h"
 #include "eventually.h"
@@ -31,11 +32,13 @@ void bind_buttons(const std::string& device, const std::string& list) {
 // What was told until now: a change of another switch goes the same way behind it.
 TEXTS told() {
     static int round = 0;
-    bind_buttons("mark", '[' + button(1, std::to_string(++round)) + ']');
+    // Of no earlier life, whose mark the start tells again.
+    const std::string rule = std::to_string(getpid()) + 'r' + std::to_string(++round);
+    bind_buttons("mark", '[' + button(1, rule) + ']');
     TEXTS all;
     EXPECT_TRUE(eventually([&] {
         for (const std::string& event : take(world().events)) all.push_back(event);
-        return !all.empty() && all.back().starts_with("mark");
+        return !all.empty() && all.back().ends_with('=' + rule);
     }));
     std::erase_if(all, [](const std::string& event) { return event.starts_with("mark"); });
     return all;
@@ -91,7 +94,9 @@ TEST(SceneSwitch, KeepsItsRulesUntilItLeavesTheHome) {
     const TempDir dir;
     one_life([&] {
         start(dir);
+        std::unique_lock lock(world().mtx);
         world().buttons["sw"] = '[' + button(2, "night") + ']';
+        lock.unlock();
         rori_ctrl_publish_dev_change(TY_CTRL_DEV_ADD, "sw");
         told();
         rcd_entry_kv_write("scene_switch_mgr", "cut", "[{");
@@ -105,8 +110,10 @@ TEST(SceneSwitch, KeepsItsRulesUntilItLeavesTheHome) {
         EXPECT_EQ(found, (SCENE_SWITCH_RULE_S{"scene_2", 102, 2, "night", "Name"}));
         told();
 
+        std::unique_lock lock(world().mtx);
         world().shown.erase("sw");
         world().buttons.clear();
+        lock.unlock();
         const TY_CTRL_SYNC_E finished = TY_CTRL_SYNC_FINISH;
         rori_ctrl_publish(TY_EVENT_CC_SYNC, &finished);
         EXPECT_TRUE(eventually([] { return count("sw") == -6; }));
