@@ -19,8 +19,6 @@ constexpr uint32_t BYTES_PER_DEVICE = 1024;
 constexpr std::string_view KEY_PREFIX = "encrypt";
 constexpr size_t KEY_NAME_MAX = 31;
 constexpr std::string_view MESH_KEY = "gw_si";
-constexpr std::string_view DB_SUBSCRIBE = "gw_rcd_dp_subscscribe";
-constexpr uint32_t SUBSCRIBE_BYTES = 16384;
 
 constexpr struct {
     std::string_view name;
@@ -357,20 +355,5 @@ int subdev_sto_sigmesh_read(GW_SIGMESH_IF_S& mesh) {
     const int ret = wd_fields_read(MESH_KEY, fields_of(read));
     PR_DEBUG("gw_si read finish:%d", ret);
     if (ret == 0) mesh = std::move(read);
-    return ret;
-}
-
-// --- subscriptions
-
-int gw_dp_subscscribe_db_delete(std::string_view rule_id) {
-    if (const int ret = rcd_db_create(DB_SUBSCRIBE, SUBSCRIBE_BYTES); ret != 0) {
-        PR_ERR("rcd_db_create  fail %d.", ret);
-        return ret;
-    }
-    const int ret = rcd_entry_kv_delete(DB_SUBSCRIBE, rule_id);
-    if (ret != 0)
-        PR_ERR("rcd_entry_kv_delete fails %.*s %d", int(rule_id.size()), rule_id.data(), ret);
-    else
-        PR_DEBUG("gw_dp_subscscribe_db_delete %.*s ", int(rule_id.size()), rule_id.data());
     return ret;
 }

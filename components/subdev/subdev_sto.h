@@ -63,7 +63,3 @@ struct GW_SIGMESH_IF_S {
 };
 int wd_gw_sigmesh_if_write(const GW_SIGMESH_IF_S& mesh);
 int subdev_sto_sigmesh_read(GW_SIGMESH_IF_S& mesh);
-
-// --- subscriptions to data points
-
-int gw_dp_subscscribe_db_delete(std::string_view rule_id);
