@@ -2,11 +2,9 @@
 //
 // In a block of code, "$ ./run" begins a new home, "home> " is typed, and each
 // other line must be found in the answer; "..." stands for any text.
-//
-// With RORI_ARMHF_BUILD=build/armhf the programs are those of that folder, under
-// qemu-arm and in real time.
 #include <regex>
 
+#include "tests/home/both_programs.h"
 #include "tests/home/home_fixture.h"
 #include "tools/home/home_start.h"
 
@@ -92,15 +90,11 @@ protected:
         std::istringstream in(options);
         HOME_START_S how;
         if (!home_read_options({std::istream_iterator<std::string>(in), {}}, how)) return false;
-        if (const char* build = std::getenv("RORI_ARMHF_BUILD")) {
-            how.master = {"qemu-arm", std::string(build) + "/master/master"};
-            how.kembr = {"qemu-arm", std::string(build) + "/kembr/kembr"};
-        } else {
-            setenv(CLOCK_RATE_VARIABLE, std::to_string(CLOCK_FAST).c_str(), 1);
-            clock_set_rate(CLOCK_FAST);
-            how.master = {program("fast_master")};
-            how.kembr = {program("fast_kembr")};
-        }
+        const BOTH_PROGRAMS_S programs = both_programs();
+        setenv(CLOCK_RATE_VARIABLE, std::to_string(programs.clock_rate).c_str(), 1);
+        clock_set_rate(programs.clock_rate);
+        how.master = programs.master;
+        how.kembr = programs.kembr;
         return home_start(home_, how, std::cout);
     }
 

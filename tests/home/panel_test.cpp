@@ -1,6 +1,7 @@
 // The wall panel's program beside a gateway.
 #include <csignal>
 
+#include "tests/home/both_programs.h"
 #include "tests/home/home_fixture.h"
 #include "tools/home/screen.h"
 
@@ -12,6 +13,8 @@ using testing::HasSubstr;
 using testing::Not;
 
 constexpr int BY_SIGNAL = 128;
+constexpr uint16_t ON_OFF = 0x0006;
+constexpr size_t npos = std::string::npos;
 constexpr char STARTED[] = "qzo kembr init over";
 
 class Panel : public HomeTest {
@@ -39,6 +42,30 @@ protected:
 
     Machine* panel_ = nullptr;
 };
+
+TEST_F(Panel, SwitchesALightByARuleThatSpansGateways) {
+    const BOTH_PROGRAMS_S programs = both_programs();
+    ASSERT_TRUE(open(programs.clock_rate, {}, HOME_BRIDGED) && gateway_.start(programs.master) &&
+                join());
+    ASSERT_EQ(type("pair light").status, 0);
+    Machine* second = home_.add_gateway("second");
+    ASSERT_TRUE(second && (panel_ = home_.add_panel()));
+    ASSERT_TRUE(second->program.start(programs.master) && kembr().start(programs.kembr));
+    ASSERT_TRUE(home_.join(*second) && home_.join(*panel_));
+    for (const char* role : {"panel  master\n", "gateway  member\n", "second  member\n"})
+        ASSERT_TRUE(eventually([&] { return type("list").text.find(role) != npos; })) << role;
+    const std::string source = home_.device_id(*second);
+    ASSERT_EQ(type("rule add hall when " + source + " 1 == true then light1 1 true").text, "200\n");
+
+    // Until all have subscribed, the panel may miss a report.
+    EXPECT_TRUE(eventually([&] {
+        return type("phone set " + source + " 1 false").status == 0 &&
+               type("phone set " + source + " 1 true").status == 0 &&
+               radio_.wait_frame("a001", ON_OFF, 2000);
+    }));
+    EXPECT_TRUE(eventually([&] { return type("devices").text.find("joined, on") != npos; }));
+    EXPECT_TRUE(kembr().logged("__lan_action_set_execute exec [0]"));
+}
 
 TEST_F(Panel, LivesBesideTheGatewayUntilItIsRemoved) {
     ASSERT_TRUE(open_with_panel() && start() && start_panel());
