@@ -7,7 +7,6 @@
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "smart_frame/dp_value.h"
-#include "svc_rori_cloud/needs.h"
 
 namespace {
 
@@ -204,11 +203,6 @@ int gw_device_schema_parse(std::string_view schema, std::shared_ptr<const DEV_SC
     }
     out = std::move(parsed);
     return 0;
-}
-
-int gw_device_schema_check(std::string_view schema) {
-    std::shared_ptr<const DEV_SCHEMA_S> parsed;
-    return gw_device_schema_parse(schema, parsed);
 }
 
 int gw_create_dev_cntl(std::string_view id, std::string_view schema,

@@ -21,6 +21,7 @@
 #include "smart_frame/needs.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "svc_rori_cloud/needs.h"
+#include "svc_rori_cloud/schema_upgrade.h"
 
 namespace {
 
@@ -406,7 +407,13 @@ int sync_after(const char* event) {
     return ty_subscribe_event(event, "dp", [](void*) { return sf_start_dp_sync(); });
 }
 
+int check_schema(std::string_view schema) {
+    std::shared_ptr<const DEV_SCHEMA_S> parsed;
+    return gw_device_schema_parse(schema, parsed);
+}
+
 int start_engine() {
+    schema_upgrade_reg_check_cb(check_schema);
     const STEP_S steps[] = {
         {"timer_init err:", tal_sw_timer_init},
         {"tal_workq_init err:", tal_workq_init},

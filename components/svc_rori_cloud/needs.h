@@ -1,20 +1,17 @@
-// What the cloud connection calls in higher folders. They include this header
-// and define the functions.
+// What the cloud connection calls in higher folders, which include this header and define
+// the functions. They go by name because their results are needed: to build or take a
+// message, or to know that a reset or a health check is under way.
 #pragma once
 
 #include <cstdint>
 #include <functional>
 #include <optional>
 #include <string>
-#include <string_view>
 
 // --- data points (smart_frame)
 
 // The next message serial. Callable from any thread, also with locks held.
 uint32_t sf_get_serial_no();
-
-// 0 when the engine can work with this schema.
-int gw_device_schema_check(std::string_view schema);
 
 // --- device OS (svc_devos)
 

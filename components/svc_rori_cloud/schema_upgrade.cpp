@@ -12,7 +12,6 @@
 #include "runtime/uni_random.h"
 #include "runtime/workq.h"
 #include "svc_rori_cloud/cloud_api.h"
-#include "svc_rori_cloud/needs.h"
 
 namespace {
 
@@ -34,6 +33,7 @@ struct STATE_S {
     bool updating = true;  // in the first of the two loops
     size_t slot = 0;       // whose turn it is; past the last: the loop has ended
     bool got_new = false;  // in this loop
+    SCHEMA_CHECK_CB check;
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -51,6 +51,14 @@ void add(const JSON_PTR& object, const char* member, std::string_view value) {
 bool is_schema(const std::string& schema) {
     const JSON_PTR tree(cJSON_Parse(schema.c_str()));
     return cJSON_IsArray(tree.get()) && cJSON_GetArraySize(tree.get()) > 0;
+}
+
+int check_schema(std::string_view schema) {
+    STATE_S& st = state();
+    std::unique_lock lock(st.mtx);
+    const SCHEMA_CHECK_CB check = st.check;
+    lock.unlock();
+    return check ? check(schema) : OPRT_COM_ERROR;
 }
 
 int keep_schema(const std::string& id, const std::string& schema) {
@@ -79,7 +87,7 @@ int take_own_schema(const std::string& dev_id, const std::string& old_id, const 
     std::string stored;
     const bool is_new =
         id != old_id || wd_gw_schema_read(id, stored) != OPRT_OK || !json_same(stored, schema);
-    int ret = gw_device_schema_check(schema);
+    int ret = check_schema(schema);
     if (ret == OPRT_OK && is_new) ret = keep_schema(id, schema);
     if (ret != OPRT_OK) return ret;
     if (is_new) got_new = true;
@@ -164,6 +172,12 @@ int ty_schema_upgrade_register(SCHEMA_UPDATE_CB update, SCHEMA_GET_CB get) {
     }
     start_step(STEP_MIN_MS);
     return OPRT_OK;
+}
+
+void schema_upgrade_reg_check_cb(SCHEMA_CHECK_CB check) {
+    STATE_S& st = state();
+    const std::lock_guard lock(st.mtx);
+    st.check = std::move(check);
 }
 
 int rori_svc_schema_upgrade_start(std::string_view dev_id) {

@@ -22,6 +22,11 @@ using SCHEMA_GET_CB = std::function<int(bool& got_new)>;
 // Starts the loops. -1: both places are taken.
 int ty_schema_upgrade_register(SCHEMA_UPDATE_CB update, SCHEMA_GET_CB get);
 
+// Gives 0 when the engine of the data points can work with a schema. The gateway
+// takes a new one for itself only then, and none before this is registered.
+using SCHEMA_CHECK_CB = std::function<int(std::string_view schema)>;
+void schema_upgrade_reg_check_cb(SCHEMA_CHECK_CB check);
+
 // Publishes "schema.ug.cid" with the id (a const char*) unless it is empty, and
 // starts the gets.
 constexpr char EVT_DEV_SCHEMA_UPGRADE[] = "schema.ug.cid";

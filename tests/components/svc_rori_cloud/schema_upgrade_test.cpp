@@ -13,6 +13,7 @@
 #include "network_link/network_link.h"
 #include "runtime/event_bus.h"
 #include "runtime/workq.h"
+#include "smart_frame/dp_report.h"
 #include "storage/rori_ws_db.h"
 #include "tests/temp_dir.h"
 #include "tests/test_clock.h"
@@ -133,6 +134,7 @@ TEST_F(SchemaUpgrade, RunsUpdatesThenGetsWhileOnline) {
 }
 
 TEST_F(SchemaUpgrade, KeepsTheGatewaysOwnSchema) {
+    ASSERT_EQ(sf_init(), 0);  // the engine judges each schema
     ASSERT_EQ(ty_publish_event("mqtt.con"), 0);
     const std::string get = "rori.device.schema.newest.get gw1";
     const std::string update = "rori.device.schema.version.update";
