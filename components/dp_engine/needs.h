@@ -1,4 +1,6 @@
-// What the translation engine calls in the installer's mode, above it.
+// What the translation engine calls in the installer's mode, above it. These are the
+// doors to that mode's own tables of callbacks: two register for the tool's bind and
+// requests, and one answers the tool.
 #pragma once
 
 #include <functional>

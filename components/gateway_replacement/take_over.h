@@ -2,7 +2,8 @@
 // another one for the length of a job, or its own again afterwards.
 //
 // The network files are written only now, not with the rest of the archive: until
-// the radio has that network, the host may save its present one over them.
+// the radio has that network, the host may save its present one over them. What waits
+// for the radio belongs on a lane (lane.h).
 #pragma once
 
 #include <optional>

@@ -1,4 +1,5 @@
-// What this folder calls in higher ones.
+// What the control record calls in higher folders. The first is a question that any
+// module may ask before anything has started; the second is how a callback is registered.
 #pragma once
 
 #include <cjson/cJSON.h>

@@ -1,4 +1,5 @@
-// What home security calls in the rule engine above it.
+// What home security calls in the rule engine above it. It goes by name because it is a
+// question whose answer arming waits for, also before the rules have started (-2).
 #pragma once
 
 #include <string>

@@ -1,9 +1,14 @@
-// What the Zigbee device layer calls in the services above it. Each service
-// includes this header and defines its functions. Results are 0 or a negative
-// code, unless noted; questions give 1 or 0.
+// What the Zigbee device layer calls in the services above it, most of them in
+// zigbee_svc/. Each service includes this header and defines its functions.
 //
-// "ty_z3_msg" marks what the receive thread calls: that must not sleep, send or
-// ask the cloud. All else may send.
+// They go by name because the services are branches of this layer's own work: it starts
+// them, has them take a frame or a command, and goes on by their answer. What only tells
+// (`lc`) or may be missing (`lua`, the two tables of operations) is already the door to a
+// table of callbacks, which its service keeps.
+//
+// Results are 0 or a negative code, unless noted; questions give 1 or 0. "ty_z3_msg"
+// marks what the receive thread calls: that must not sleep, send or ask the cloud. All
+// else may send.
 #pragma once
 
 #include <cjson/cJSON.h>

@@ -5,7 +5,7 @@
 // the index of its name; a text fills its longest length, the rest being 0; an
 // array member takes room for all its elements; the members of a struct follow
 // each other in the order of their ids. Only the value of an array DP itself is
-// as long as it has elements.
+// as long as it has elements. Call from any thread.
 #pragma once
 
 #include <cjson/cJSON.h>

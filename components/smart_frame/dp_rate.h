@@ -2,7 +2,7 @@
 //
 // Each DP has a short and a long rule, and one more counts the reports of all
 // DPs of all devices. The cloud sets them for the gateway's own DPs; sub-devices
-// keep the default, 200 reports a minute.
+// keep the default, 200 reports a minute. Call from any thread.
 #pragma once
 
 #include <cjson/cJSON.h>

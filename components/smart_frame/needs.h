@@ -1,4 +1,6 @@
-// What this folder calls in higher ones.
+// What the engine of the data points calls in the links to phones, above it. They go by
+// name because a report's result and a value's fate depend on their answers, also while
+// those services don't run.
 #pragma once
 
 #include "smart_frame/dp_message.h"

@@ -1,4 +1,6 @@
-// What sub-device management calls in higher folders.
+// What sub-device management calls in higher folders. They go by name because each is a
+// step of the start or of a removal whose order counts, a registration, or a question or
+// request whose answer is needed on the spot.
 #pragma once
 
 #include <cjson/cJSON.h>

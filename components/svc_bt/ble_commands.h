@@ -4,6 +4,8 @@
 //   network configuration         while provisioning is offered: "netcfg.data" takes it to
 //                                 the Wi-Fi link, and "netcfg.error" brings the results
 //   unbinding, time               once paired
+//
+// On the queue "ble" (tkl_ble.h).
 #pragma once
 
 #include "svc_bt/ble_frame.h"

@@ -2,6 +2,8 @@
 // characteristics, and switches its notifications on.
 //
 //   connected -> services -> characteristics, of up to three services -> descriptors
+//
+// On the queue "ble" (tkl_ble.h).
 #pragma once
 
 #include <cstdint>

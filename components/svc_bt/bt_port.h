@@ -1,4 +1,5 @@
-// What the service needs of Bluetooth: advertising, and one phone to talk to.
+// What the service needs of Bluetooth: advertising, and one phone to talk to. On the
+// queue "ble" (tkl_ble.h).
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,6 @@
-// What the mirror calls in the infrared folder. No lock of the mirror is held.
+// What the mirror calls in the infrared folder. It goes by name because a remote is a
+// kind of device that the mirror starts, shows and commands itself, from the answers that
+// it gets here. No lock of the mirror is held.
 #pragma once
 
 #include <optional>

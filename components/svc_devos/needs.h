@@ -1,4 +1,5 @@
-// What the device OS calls in higher folders: the LAN service.
+// What the device OS calls in the LAN service above it. The first is a step of the reset,
+// before its events; the others are how a registered handler answers its phone.
 #pragma once
 
 #include <cstdint>

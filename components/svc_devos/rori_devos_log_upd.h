@@ -1,5 +1,6 @@
 // Log upload: a phone app or the cloud fetches the gateway's log, as the file
-// that the application names, or else live, line by line, for some seconds.
+// that the application names, or else live, line by line, for some seconds. Requests come
+// on the MQTT thread or on "lpc_task"; the upload runs on "wq_system".
 #pragma once
 
 #include <functional>

@@ -1,5 +1,5 @@
-// What the gateway's base calls in the services above it. Each service includes
-// this header and defines its functions. Results are 0 or a negative code.
+// What the gateway's base calls in the services above it. All three are questions, which
+// may come before the service has started. Results are 0 or a negative code.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,5 @@
-// What the Zigbee service calls in the folders above it.
+// What the Zigbee service calls in the folders above it. Two are how it registers its
+// callbacks there, and the third is a step within one of those.
 #pragma once
 
 #include <functional>

@@ -5,7 +5,8 @@
 //   LAN 19     {"sceneId":ID}     the same
 //   LAN 17     {"gid":G,"sid":S}  run a scene that the devices have stored
 //
-// A scene is only handed to the worker, so the sender never hears that it failed.
+// A scene is only handed to the worker, so the sender never hears that it failed. The
+// handlers run on the MQTT thread and on "lpc_task".
 #pragma once
 
 // Carries the "data" of a message 49 with "linkageType" 7, a cJSON*.

@@ -3,7 +3,8 @@
 //   c1 && (c2 || C3)
 //
 // A bracket level has a single list of what must all hold, so
-// "c1 && c2 || c3 && c4" needs all four. Alternatives go in brackets each.
+// "c1 && c2 || c3 && c4" needs all four. Alternatives go in brackets each. Pure, but for
+// the log.
 #pragma once
 
 #include <cstddef>

@@ -2,7 +2,8 @@
 // the rule, a window for its conditions, and the precondition.
 //
 // All go by the home's local time, and none holds before the gateway knows it.
-// Both ends of a window belong to it. Its weekday is today's, also after midnight.
+// Both ends of a window belong to it. Its weekday is today's, also after midnight. No
+// state; any thread.
 #pragma once
 
 #include <cstdint>

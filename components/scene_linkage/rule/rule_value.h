@@ -1,5 +1,6 @@
 // The one value that rules know: an operand, what a device reported, or what a
-// group of switches has agreed on. An enum is its name, a bitmap a number.
+// group of switches has agreed on. An enum is its name, a bitmap a number. No state; any
+// thread.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,6 @@
 // Firmware that nobody has to confirm: every six hours the upgrade service is
-// asked about each device that is online, one after the other.
+// asked about each device that is online, one after the other. The walk is a worker of
+// subdev_worker.h.
 #pragma once
 
 int subdev_upgrade_init();

@@ -8,7 +8,8 @@
 // All rules are fetched anew a second after "ng_dp_sync_cmd", and a minute after a
 // coupled device was bound again or the gateway has replaced another. No rule goes
 // before the cloud has said so. What fails is tried again each minute, also after
-// a restart.
+// a restart. Messages are handled on the MQTT thread; the fetch is a worker of
+// subdev_worker.h.
 #pragma once
 
 int mirror_cloud_init();

@@ -3,7 +3,7 @@
 //   node endpoint device  EUI-64, byte 0 first     clusters          first client
 //   1a2b 1        100     88 77 66 55 44 33 22 11  0 6 19 ffff ...   2
 //
-// An entry has 20 clusters, in the old form 11; nothing in a file says which.
+// An entry has 20 clusters, in the old form 11; nothing in a file says which. Pure.
 #pragma once
 
 #include <optional>

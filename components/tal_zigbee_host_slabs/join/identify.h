@@ -1,7 +1,8 @@
 // Identification by the maker's name and the model id alone.
 //
 // A device that is known by them is announced as soon as its Basic attributes
-// are read; all others are left to the device layer, which goes by endpoints.
+// are read; all others are left to the device layer, which goes by endpoints. Pure, but
+// for the log.
 #pragma once
 
 #include <string_view>

@@ -1,5 +1,6 @@
 // What a maker's name and a model id say about a device: the product tables and
-// the ability bits. The host and the device layer identify by the same ones.
+// the ability bits. The host and the device layer identify by the same ones. Pure, but
+// for the log.
 #pragma once
 
 #include <array>

@@ -1,7 +1,8 @@
 // The registry of provisioning modes: each has an id, a start and a stop.
 //
 // The first start of the process also puts the radio into the state that the
-// registered modes need. Stopping them all ends the registry.
+// registered modes need. Stopping them all ends the registry. On the queue "wifi"
+// (link/wifi_state.h).
 #pragma once
 
 #include <cstdint>

@@ -3,6 +3,8 @@
 //
 //   hopping --a decoder has found a phone--> locked --it has read all--> finish
 //      ^---------------30 s without progress---'
+//
+// On the queue "wifi" (link/wifi_state.h).
 #pragma once
 
 #include <cstdint>

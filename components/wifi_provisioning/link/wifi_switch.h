@@ -6,7 +6,7 @@
 //      +- next -+--none left--> `on_failed`
 //
 // One switch at a time. A requested one ends a search, and nothing ends it but a
-// network that is set outright.
+// network that is set outright. On the queue "wifi" (link/wifi_state.h).
 #pragma once
 
 #include <functional>

@@ -1,5 +1,5 @@
 // Up to three backup networks, the record "wf_pt", and the search for one of them
-// when the gateway has lost its router.
+// when the gateway has lost its router. On the queue "wifi" (link/wifi_state.h).
 #pragma once
 
 #include <cstdint>

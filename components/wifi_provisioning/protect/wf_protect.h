@@ -6,7 +6,7 @@
 //   wifiSwitchNew      move there, sealed       wifiSwitchBackup   move to a backup
 //
 // A switch is answered at its end, with resCode 1 on the new network or 2 back on the
-// old one; 3 refuses it.
+// old one; 3 refuses it. Requests are handled on the queue "wifi" (link/wifi_state.h).
 #pragma once
 
 #include "runtime/json_ptr.h"

@@ -4,8 +4,8 @@
 //   reply     0x11, api, 0x12 days, 0x13 today?, then of each key: id, today, each day
 //             or for a place: 0x11, api, "c.area" name, "c.city" name
 //
-// It keeps nothing: subdev/services/gw_weather.h holds a request until its result. Call
-// from any thread; the result's callback of rori_z3/needs.h sends.
+// It keeps nothing: a request goes to subdev/services/gw_weather.h, which refuses it.
+// Call from any thread; the result's callback of rori_z3/needs.h sends.
 #pragma once
 
 #include <cstdint>
