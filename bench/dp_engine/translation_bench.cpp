@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdio>
 
+#include "bench/measuring.h"
 #include "components/smart_frame/engine_world.h"
 #include "dp_engine/translate/transition_engine_inf.h"
 #include "dp_engine/zigbee/report.h"
@@ -22,12 +23,6 @@
 namespace {
 
 using Clock = std::chrono::steady_clock;
-
-void need(bool done, const char* what) {
-    if (done) return;
-    std::fprintf(stderr, "failed: %s\n", what);
-    std::exit(1);
-}
 
 // `work` gives the time that it took.
 void compare(const char* what, const char* against,
@@ -103,7 +98,7 @@ void measure_plain_lamp() {
                            .uddd = 0x02600200};
     need(subdev_core_create_bind_node(lamp, cntl) == 0, "the lamp");
     rori_z3_set_started(1);
-    tal_log_set_level(LOG_LEVEL_ERR);
+    need(tal_log_set_level(LOG_LEVEL_ERR) == 0, "the log");
     for (int n = 100; n < 200; ++n)
         need(transition_eng_file_insert_buf(MISTER_FILE,
                                             "homelight0000" + std::to_string(n) + "_s_3") == 0,

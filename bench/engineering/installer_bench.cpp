@@ -1,18 +1,13 @@
 // From the installer's command to its report, with the program `master`: also while
 // another tool fetches the log, and beside a phone's command after the hand-over.
-#include <sstream>
 
+#include "bench/home_prompt.h"
 #include "bench/round_trips.h"
 #include "tests/eventually.h"
 #include "tests/home/test_home.h"
 #include "tools/phone/stand_in_installer.h"
 
 namespace {
-
-void type(Home& home, const char* line) {
-    std::ostringstream out;
-    if (command_run_line(home_commands(home), line, out, out) != 0) bench_fail(out.str().c_str());
-}
 
 // With a gateway that has just started, and so may report often.
 TIMES_S measure_tool(Home& home, const char* what, bool with_log) {

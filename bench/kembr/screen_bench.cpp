@@ -9,6 +9,7 @@
 #include <future>
 #include <thread>
 
+#include "bench/measuring.h"
 #include "kembr/src/cloud/kembr/kembr.h"
 #include "ravlo_cxx/stTask.h"
 #include "tests/kembr/fake_home_control.h"
@@ -18,20 +19,6 @@
 namespace {
 
 constexpr int ROUNDS = 101;
-
-double ms_of(const std::function<void()>& work) {
-    const auto begin = std::chrono::steady_clock::now();
-    work();
-    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin)
-        .count();
-}
-
-double median(const std::function<double(int round)>& measure) {
-    std::vector<double> times;
-    for (int round = 0; round < ROUNDS; ++round) times.push_back(measure(round));
-    std::ranges::sort(times);
-    return times[ROUNDS / 2];
-}
 
 // Behind all that waits in the inbox.
 double in_task(const std::function<double(app::HmiLists&)>& job) {
@@ -49,12 +36,12 @@ double sync_ms(size_t devices) {
             home.devices.push_back(
                 {std::to_string(home.devices.size()), "kg", {dp("switch_1", true)}});
         lists.update_hmi_devList();
-        return median([&](int) { return ms_of([&] { lists.update_hmi_devList(); }); });
+        return median(ROUNDS, [&](int) { return ms_of([&] { lists.update_hmi_devList(); }); });
     });
 }
 
 double reports_ms(int count) {
-    return median([&](int round) {
+    return median(ROUNDS, [&](int round) {
         std::this_thread::sleep_for(std::chrono::microseconds(round * 100));  // all over the tick
         return ms_of([&] {
             for (int i = 0; i < count; ++i) fake_home().report("0", dp("switch_1", true));

@@ -1,23 +1,22 @@
 // What the program `master` needs: time to start, to answer a command and to do
 // nothing, and memory. Takes a good minute.
-#include <fcntl.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <chrono>
 #include <cstdio>
-#include <ctime>
 #include <fstream>
 #include <semaphore>
 #include <string>
 #include <thread>
 #include <vector>
 
+#include "bench/measuring.h"
 #include "master/src/gateway.h"
 #include "ravlo_cxx/stTask.h"
 #include "runtime/event_bus.h"
 #include "smart_frame/dp_model.h"
 #include "tests/eventually.h"
+#include "tests/home/large_home.h"
 #include "tests/home/test_home.h"
 
 namespace {
@@ -26,23 +25,8 @@ constexpr int DEVICES = 200;
 constexpr int DATA_POINTS = 60;
 constexpr char RUNS[] = "/tmp/runs";  // pipe: the time at which all services ran
 
-double now_ms() {
-    using namespace std::chrono;
-    return duration<double, std::milli>(steady_clock::now().time_since_epoch()).count();
-}
-
 double memory_mb(pid_t pid) {
-    std::ifstream in("/proc/" + std::to_string(pid) + "/smaps_rollup");
-    for (std::string word; in >> word;)
-        if (double kb; word == "Rss:" && in >> kb) return kb / 1024;
-    return 0;
-}
-
-double processor_ms(pid_t pid) {
-    clockid_t clock;
-    timespec time{};
-    if (clock_getcpuclockid(pid, &clock) == 0) clock_gettime(clock, &time);
-    return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) / 1e6;
+    return double(usage_of(pid).resident_kb) / 1024;
 }
 
 // --- the gateway, with somebody who looks on
@@ -89,11 +73,6 @@ int run_gateway() {
 
 // --- its home
 
-double middle(std::vector<double> values) {
-    std::ranges::sort(values);
-    return values[values.size() / 2];
-}
-
 void measure_starts(Home& home) {
     std::vector<double> times;
     double devices_mb = 0;
@@ -102,11 +81,12 @@ void measure_starts(Home& home) {
         const double begin = now_ms();
         home.gateway.start({"/proc/self/exe", "gateway"});
         double time = 0;
-        eventually([&] { return bool(std::ifstream(RUNS) >> time >> devices_mb); });
+        need(eventually([&] { return bool(std::ifstream(RUNS) >> time >> devices_mb); }),
+             "a start");
         times.push_back(time - begin);
         home.gateway.kill();
     }
-    std::printf("start to gw.base.run           %8.1f ms\n", middle(times));
+    std::printf("start to gw.base.run           %8.1f ms\n", median(times));
     std::printf("%d devices, %d data points   %8.1f MB more\n", DEVICES, DATA_POINTS, devices_mb);
 }
 
@@ -117,7 +97,7 @@ void measure_commands(Home& home) {
         home.cloud.set("gw", 2, std::to_string(i % 100));
         if (home.cloud.wait_report("gw", 2)) times.push_back(now_ms() - begin);
     }
-    std::printf("command to report              %8.1f ms\n", middle(times));
+    std::printf("command to report              %8.1f ms\n", median(times));
 }
 
 int measure() {
@@ -132,10 +112,10 @@ int measure() {
     measure_commands(home);
     std::this_thread::sleep_for(std::chrono::seconds(5));
     std::printf("memory at rest                 %8.1f MB\n", memory_mb(home.gateway.pid()));
-    const double begin = processor_ms(home.gateway.pid());
+    const double begin_s = usage_of(home.gateway).processor_s;
     std::this_thread::sleep_for(std::chrono::minutes(1));
     std::printf("processor time, idle minute    %8.1f ms\n",
-                processor_ms(home.gateway.pid()) - begin);
+                (usage_of(home.gateway).processor_s - begin_s) * 1000);
     return 0;
 }
 

@@ -1,15 +1,16 @@
 // Commands and reports of Zigbee devices: their way through the device layer among
 // few and many devices, and a report's wait behind raw ones when the broker stalls.
-#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <thread>
 
+#include "bench/measuring.h"
 #include "components/smart_frame/engine_world.h"
 #include "rori_z3/clusters.h"
 #include "rori_z3/command/data_down.h"
 #include "rori_z3/network/start.h"
 #include "rori_z3/private/receive.h"
+#include "runtime/uni_time.h"
 #include "smart_frame/dp_report.h"
 #include "storage/rcd_db.h"
 #include "storage/rori_ws_db.h"
@@ -23,21 +24,12 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-void need(bool done, const char* what) {
-    if (done) return;
-    std::fprintf(stderr, "failed: %s\n", what);
-    std::exit(1);
-}
-
 // `work` gives the moment at which its way has ended.
 double median_us(int rounds, const std::function<Clock::time_point(int round)>& work) {
-    std::vector<Clock::duration> times;
-    for (int round = 0; round < rounds; ++round) {
+    return median(rounds, [&](int round) {
         const Clock::time_point begin = Clock::now();
-        times.push_back(work(round) - begin);
-    }
-    std::ranges::sort(times);
-    return std::chrono::duration<double, std::micro>(times[times.size() / 2]).count();
+        return std::chrono::duration<double, std::micro>(work(round) - begin).count();
+    });
 }
 
 void show(const char* what, double us, const char* against, double anchor_us) {
@@ -79,7 +71,7 @@ void measure_frozen_broker() {
 void measure_ways() {
     constexpr int ROUNDS = 1500;
     static Clock::time_point hooked;
-    tal_log_set_level(LOG_LEVEL_ERR);
+    need(rori_base_utilities_init() == 0 && tal_log_set_level(LOG_LEVEL_ERR) == 0, "the log");
     need(ws_db_init("/tmp/") == 0 && rcd_db_init("/tmp/") == 0 && subdev_core_init() == 0,
          "the stores");
     world().keep_texts = false;

@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <thread>
 
+#include "bench/measuring.h"
 #include "components/smart_frame/engine_world.h"
 #include "rori_z3/decoders/dispatch.h"
 #include "rori_z3/report/dp_report.h"
@@ -25,7 +26,7 @@ constexpr uint32_t PLUG_UDDD = 0x02600328;
 void start() {
     if (!world().devices.empty()) return;
     world_start("");
-    tal_log_set_level(LOG_LEVEL_INFO);
+    need(tal_log_set_level(LOG_LEVEL_INFO) == 0, "the log");
     const auto plug = world_add(PLUG, cloud_product_schema("homeplug00000001"));
     for (DP_CNTL_S& dp : plug->dps) dp.short_rule = {};  // no rate rule stands in the way
     world().keep_texts = false;
@@ -61,17 +62,6 @@ void plug_report_of_a_frame(benchmark::State& state) {
 BENCHMARK(plug_report_of_a_frame);
 
 // --- the real program
-
-void need(bool done, const char* what) {
-    if (done) return;
-    std::fprintf(stderr, "failed: %s\n", what);
-    std::exit(1);
-}
-
-double now_ms() {
-    using namespace std::chrono;
-    return duration<double, std::milli>(steady_clock::now().time_since_epoch()).count();
-}
 
 std::string pair(Home& home, const char* kind) {
     need(home.cloud.permit(60) == 0, "the open network");

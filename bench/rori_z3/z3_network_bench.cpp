@@ -9,6 +9,7 @@
 #include <semaphore>
 #include <thread>
 
+#include "bench/measuring.h"
 #include "master/src/gateway.h"
 #include "ravlo_cxx/stTask.h"
 #include "rori_z3/clusters.h"
@@ -33,27 +34,12 @@ constexpr int COMMANDS = 50;
 
 std::counting_semaphore decoded(0);
 
-double now_ms() {
-    using namespace std::chrono;
-    return duration<double, std::milli>(steady_clock::now().time_since_epoch()).count();
-}
-
-void need(bool done, const char* what) {
-    if (done) return;
-    std::fprintf(stderr, "failed: %s\n", what);
-    std::exit(1);
-}
-
 double median_ms(int rounds, const std::function<void(int round)>& work, int rest_ms = 0) {
-    std::vector<double> times;
-    for (int round = 0; round < rounds; ++round) {
-        const double begin = now_ms();
-        work(round);
-        times.push_back(now_ms() - begin);
+    return median(rounds, [&](int round) {
+        const double ms = ms_of([&] { work(round); });
         std::this_thread::sleep_for(std::chrono::milliseconds(rest_ms));
-    }
-    std::ranges::sort(times);
-    return times[times.size() / 2];
+        return ms;
+    });
 }
 
 void show(const char* what, double ms, const char* against, double anchor_ms) {
@@ -119,7 +105,7 @@ void measure_frames() {
              gw_subdev_sys_mag_hb_init([](std::string_view) {}, 1000) == 0 &&
              rori_z3_MsgCommInit() == 0,
          "the device layer");
-    tal_log_set_level(LOG_LEVEL_ERR);
+    need(tal_log_set_level(LOG_LEVEL_ERR) == 0, "the log");
     rori_z3_set_started(1);
     const auto eui64 = [](int device) { return EUI64{uint8_t(device), 0, 0, 0, 0, 0, 1, 0xA0}; };
     const auto among = [&](int devices) {

@@ -1,7 +1,7 @@
 // From the door's frame to the light's frame at the radio, with the program `master` and
 // no cloud: by a rule, and by a phone that does the same.
-#include <iostream>
 
+#include "bench/home_prompt.h"
 #include "bench/round_trips.h"
 #include "tests/home/test_home.h"
 #include "tools/phone/stand_in_phone.h"
@@ -12,10 +12,6 @@ namespace {
 constexpr int PRESSES = 30;
 constexpr std::chrono::milliseconds PAUSE{600};
 constexpr uint16_t ON_OFF = 0x0006;
-
-void type(Home& home, const char* line) {
-    if (command_run_line(home_commands(home), line, std::cerr, std::cerr) != 0) bench_fail(line);
-}
 
 TIMES_S measure_door(Home& home, const char* what, const char* door,
                      const std::function<void(bool is_open)>& meanwhile) {

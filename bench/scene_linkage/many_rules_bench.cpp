@@ -1,5 +1,6 @@
 // What 500 rules on other devices cost against 10: at the start, and on the way from a
 // report to its command, also while a full sync replaces them all.
+#include "bench/measuring.h"
 #include "bench/round_trips.h"
 #include "components/scene_linkage/rule_world.h"
 #include "runtime/tal_log.h"
@@ -10,13 +11,6 @@
 #include "test_clock.h"
 
 namespace {
-
-double time_ms(const std::function<void()>& work) {
-    using namespace std::chrono;
-    const auto begin = steady_clock::now();
-    work();
-    return duration<double, std::milli>(steady_clock::now() - begin).count();
-}
 
 void fill_cloud(int count, int version) {
     auto& rules = world.rules[LINKAGE_OWN];
@@ -31,7 +25,7 @@ void fill_cloud(int count, int version) {
 
 double report_to_command(int) {
     clock_pass(6000);  // past flow control
-    const double ms = time_ms([] { report("a", "{'1':true}"); });
+    const double ms = ms_of([] { report("a", "{'1':true}"); });
     if (commands().size() != 1) bench_fail("no command");
     return ms;
 }
@@ -40,7 +34,7 @@ void measure_with(int count, const std::string& folder) {
     open_stores(folder);
     (void)tal_log_set_level(LOG_LEVEL_WARN);
     store_fault_set(0, STORE_FAULT_E::fail);
-    const double start_ms = time_ms([&] { boot(folder); });
+    const double start_ms = ms_of([&] { boot(folder); });
     (void)rcd_db_save_all();
     std::printf("%d rules: start %.1f ms, %d changes of the disk\n", count, start_ms,
                 store_fault_count());

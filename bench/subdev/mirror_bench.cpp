@@ -1,8 +1,8 @@
 // From a lamp's frame to the frame of the one that mirrors it, with the program `master`
 // and no cloud, beside a phone that does the same. Then another device's report behind
 // one with 20 targets, with and without rules.
-#include <iostream>
 
+#include "bench/home_prompt.h"
 #include "bench/round_trips.h"
 #include "tests/home/test_home.h"
 #include "tools/phone/stand_in_phone.h"
@@ -16,12 +16,6 @@ constexpr uint16_t ON_OFF = 0x0006;
 constexpr int LAMPS = 25;
 constexpr int FIRST_TARGET = 6;
 constexpr int STORED_PAIRS = 200;
-
-void type(Home& home, const std::string& line) {
-    std::ostringstream unshown;
-    if (command_run_line(home_commands(home), line, unshown, std::cerr) != 0)
-        bench_fail(line.c_str());
-}
 
 std::string lamp(int number) {
     return "light" + std::to_string(number);

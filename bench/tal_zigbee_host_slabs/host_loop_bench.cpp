@@ -8,6 +8,7 @@
 #include <semaphore>
 #include <thread>
 
+#include "bench/measuring.h"
 #include "platform/zigbee/ezsp_commands.h"
 #include "storage/rcd_db.h"
 #include "tal_zigbee_host_slabs/host_config.h"
@@ -33,13 +34,6 @@ double microseconds_of(const std::function<void()>& work) {
     }
     std::ranges::sort(times);
     return times[times.size() / 2];
-}
-
-void need(bool done, const char* what) {
-    if (done) return;
-    std::printf("failed: %s\n", what);
-    std::fflush(stdout);
-    _exit(1);
 }
 
 // Gives the last of them.

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <fstream>
 
+#include "bench/measuring.h"
 #include "runtime/uni_codec.h"
 #include "tests/eventually.h"
 #include "tests/home/test_home.h"
@@ -15,22 +16,12 @@ using namespace std::chrono_literals;
 
 constexpr int ROUNDS = 31;
 
-void need(bool done, const char* what) {
-    if (done) return;
-    std::fprintf(stderr, "failed: %s\n", what);
-    std::exit(1);
-}
-
 double median_ms(const std::function<bool()>& round) {
-    std::vector<double> times;
-    for (int i = 0; i < ROUNDS; ++i) {
-        const auto begin = std::chrono::steady_clock::now();
-        need(round(), "a round");
-        times.push_back((std::chrono::steady_clock::now() - begin) / 1.0ms);
+    return median(ROUNDS, [&](int) {
+        const double ms = ms_of([&] { need(round(), "a round"); });
         std::this_thread::sleep_for(150ms);  // the pause behind a frame has ended
-    }
-    std::ranges::sort(times);
-    return times[ROUNDS / 2];
+        return ms;
+    });
 }
 
 void compare(const char* what, double busy_ms, double idle_ms) {

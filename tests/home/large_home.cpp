@@ -128,8 +128,8 @@ bool is_on_at_device(const StandInRadio& radio, const std::string& id) {
     return false;
 }
 
-USAGE_S usage_of(const Program& program) {
-    const std::string folder = "/proc/" + std::to_string(program.pid());
+USAGE_S usage_of(pid_t pid) {
+    const std::string folder = "/proc/" + std::to_string(pid);
     USAGE_S usage;
     std::ifstream status(folder + "/status");
     for (std::string word; status >> word;)
@@ -141,7 +141,7 @@ USAGE_S usage_of(const Program& program) {
 
     clockid_t clock{};
     timespec used{};
-    if (clock_getcpuclockid(program.pid(), &clock) == 0 && clock_gettime(clock, &used) == 0)
+    if (clock_getcpuclockid(pid, &clock) == 0 && clock_gettime(clock, &used) == 0)
         usage.processor_s = double(used.tv_sec) + double(used.tv_nsec) / 1e9;
     return usage;
 }

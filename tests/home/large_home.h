@@ -44,4 +44,7 @@ struct USAGE_S {
     long descriptors = 0;
     double processor_s = 0;  // so far
 };
-USAGE_S usage_of(const Program& program);
+USAGE_S usage_of(pid_t pid);
+inline USAGE_S usage_of(const Program& program) {
+    return usage_of(program.pid());
+}
