@@ -11,19 +11,27 @@
 #include "storage/store_file.h"
 #include "temp_dir.h"
 
-// Runs `work` in a process of its own; the test's process must not touch the
-// modules. False: the power was cut (store_fault_set).
-inline bool one_life(const std::function<void()>& work) {
-    fflush(stdout);
+// Runs `work` in a child process, and gives its status as a shell does: 1 when an
+// expectation has failed there. Whoever forks again and again has no threads of its
+// own: a lock that one of them holds at that moment would never be free in the child.
+inline int in_child(const std::function<void()>& work) {
+    fflush(nullptr);
     const pid_t child = fork();
     if (child == 0) {
         work();
-        fflush(stdout);
-        _exit(testing::Test::HasFailure());
+        fflush(nullptr);
+        _exit(testing::Test::HasFailure() ? 1 : 0);
     }
     int status = 0;
-    EXPECT_EQ(waitpid(child, &status, 0), child);
-    if (WIFEXITED(status) && WEXITSTATUS(status) == STORE_FAULT_EXIT) return false;
+    if (child < 0 || waitpid(child, &status, 0) != child) return -1;
+    return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+}
+
+// Runs `work` in a process of its own; the test's process must not touch the
+// modules. False: the power was cut (store_fault_set).
+inline bool one_life(const std::function<void()>& work) {
+    const int status = in_child(work);
+    if (status == STORE_FAULT_EXIT) return false;
     EXPECT_EQ(status, 0);
     return true;
 }

@@ -1,4 +1,5 @@
 // What the gateway makes of the frames of an installer's tool, and of a stranger's.
+#include "hex_bytes.h"
 #include "lan/gw_ty_lan_frame.h"
 #include "runtime/bytes.h"
 #include "runtime/uni_codec.h"
@@ -14,11 +15,6 @@ using testing::HasSubstr;
 constexpr char FORMAT[] = "data format error";
 constexpr char INNER[] = "inner process failed";
 constexpr char REFUSED[] = "engr lan ext cmd return failed";
-
-std::string hex(std::string digits) {
-    std::erase(digits, ' ');
-    return std::string(text_of(uni_ascs_to_hex(digits)));
-}
 
 std::string products(const std::string& pid, const std::string& schema_id = "own",
                      const std::string& schema = CLOUD_DEFAULT_SCHEMA) {
@@ -70,18 +66,19 @@ TEST_F(InstallerAgent, SpeaksTheBytesOfTheProtocol) {
     PhoneLink link(LAN_FORM_CRC, LAN_FORM_CODE_CRC, "");
     ASSERT_EQ(link.connect(LAN_NAMESPACE, GATEWAY_IP), 0);
     link.send_raw(
-        hex("000055aa 00000001 0000000a 00000018 8a3eaef22f5054360b3a900e19e2016c "
-            "da35207f 0000aa55"));
+        from_hex("000055aa 00000001 0000000a 00000018 8a3eaef22f5054360b3a900e19e2016c "
+                 "da35207f 0000aa55"));
     std::string reply;
-    ASSERT_EQ(lan_ecb_decrypt(hex("cf7e4d28ee2ba27a99d9943e1c550604"),
+    ASSERT_EQ(lan_ecb_decrypt(from_hex("cf7e4d28ee2ba27a99d9943e1c550604"),
                               link.take(ENGR_FRM_QUERY).value().payload, reply),
               0);
     EXPECT_THAT(reply, HasSubstr("devid not found"));
 
     ASSERT_TRUE(begin());
-    tool_.send_unsealed(ENGR_FRM_COMMAND,
-                        hex("332e33 00000000 00000003 00000001 d51b465c181813652508d00a47997fb5"
-                            "c66290ec9f9b8fbb709a24cd164d5f70 3623b9955ddc2115b373427ec601963b"));
+    tool_.send_unsealed(
+        ENGR_FRM_COMMAND,
+        from_hex("332e33 00000000 00000003 00000001 d51b465c181813652508d00a47997fb5"
+                 "c66290ec9f9b8fbb709a24cd164d5f70 3623b9955ddc2115b373427ec601963b"));
     EXPECT_TRUE(cJSON_IsTrue(tool_.wait_report("", 1).get()));
     EXPECT_THAT(tool_.fetch_log().value_or(""), testing::StartsWith("\x1f\x8b"));
 }
@@ -156,7 +153,7 @@ TEST_F(InstallerAgent, AStrangerChangesNothing) {
         slow(LAN_FORM_CRC, LAN_FORM_CODE_CRC, "");
     ASSERT_EQ(stranger.connect(LAN_NAMESPACE, GATEWAY_IP) + slow.connect(LAN_NAMESPACE, GATEWAY_IP),
               0);
-    slow.send_raw(hex("000055aa 00000001 000000f5 00000018 8a3e"));
+    slow.send_raw(from_hex("000055aa 00000001 000000f5 00000018 8a3e"));
     for (uint32_t type = 0; type < 0x100; type++)
         for (const std::string& payload : {std::string(), std::string(32, '}'), other_key})
             if (type != ENGR_FRM_UNACTIVE && type != FRM_GET_RORI_LOG && type != ENGR_FRM_HEARTBEAT)

@@ -70,7 +70,9 @@ TEST_F(Couplings, AdoptedMeshAndMatterDevicesStay) {
     ASSERT_TRUE(gateway_.wait_log("MATTER_RELABIND_EVENT"));
     EXPECT_EQ(type("adopt mesh m1").status, COMMAND_MISTAKE);
 
-    tal_system_sleep(60'000);
+    for (const std::string id : {"0008", "m1"})
+        ASSERT_TRUE(eventually([&] { return type("phone online " + id).status == 0; })) << id;
+    tal_system_sleep(60'000);                // no sync may drop them
     ASSERT_EQ(type("cloud off").status, 0);  // so that only the flash can tell
     ASSERT_EQ(type("powercut").status, 0);
     for (const std::string id : {"0008", "m1"}) {

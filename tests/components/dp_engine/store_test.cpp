@@ -1,5 +1,4 @@
 // Files and product ids on their way from the cloud to the disk, and back after a start.
-#include <sys/wait.h>
 
 #include "components/dp_engine/translation_world.h"
 #include "dp_engine/store/dp_eng_pid_table.h"
@@ -7,6 +6,7 @@
 #include "dp_engine/store/gw_matter_trans_file_download.h"
 #include "dp_engine/translate/transition_engine_inf.h"
 #include "dp_engine/zigbee/gw_sub_dev_table_zigbee.h"
+#include "one_life.h"
 #include "rori_z3/needs.h"
 #include "runtime/bytes.h"
 #include "storage/rcd_db.h"
@@ -235,19 +235,10 @@ class Lives : public testing::Test {
 protected:
     // False: the power was cut.
     bool life(const std::function<void()>& work) {
-        fflush(stdout);
-        const pid_t child = fork();
-        if (child == 0) {
+        return one_life([&] {
             open_stores(*dir_);
             work();
-            fflush(stdout);
-            _exit(HasFailure());
-        }
-        int status = 0;
-        EXPECT_EQ(waitpid(child, &status, 0), child);
-        if (WIFEXITED(status) && WEXITSTATUS(status) == STORE_FAULT_EXIT) return false;
-        EXPECT_EQ(status, 0);
-        return true;
+        });
     }
 
     // `change` meets the fault at each of its steps in turn, and `check` is the next start.

@@ -19,6 +19,7 @@
 #include "svc_gw_base/rori_iot_api.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "test_clock.h"
+#include "test_handlers.h"
 
 GROUP_WORLD_S world;
 
@@ -30,21 +31,11 @@ constexpr char SCHEMA[] = R"([{"id":1,"mode":"rw","property":{"type":"bool"}},)"
 
 // Never destroyed: "grp_sce" goes on while the process exits.
 struct STATE_S {
-    std::mutex mtx;  // guards the notes and the devices
-    TEXTS notes;
+    std::mutex mtx;  // guards the devices
     std::map<std::string, std::shared_ptr<DEV_CNTL_S>> devices;
-    std::map<uint32_t, MQC_PROTOCOL_CB> protocols;
     std::map<uint8_t, SF_TRANS_TYPE_CB> trans_types;
     GW_SUBDEV_MGR_CBS_S managers;
 }& st = *new STATE_S;
-
-template <class... Parts>
-int noted(const Parts&... parts) {
-    std::ostringstream text;
-    ((text << (text.tellp() > 0 ? " " : "") << parts), ...);
-    note(text.str());
-    return 0;
-}
 
 std::shared_ptr<DEV_CNTL_S> find_dps(std::string_view id) {
     if (!rori_iot_get_dev_if(id)) return nullptr;
@@ -61,20 +52,6 @@ void on_query(const SF_DP_QUERY_S& query) {
 }
 
 }  // namespace
-
-void note(const std::string& what) {
-    const std::lock_guard lock(st.mtx);
-    st.notes.push_back(what);
-}
-
-TEXTS take_notes(const std::string& prefix) {
-    const std::lock_guard lock(st.mtx);
-    TEXTS taken;
-    std::erase_if(st.notes, [&](const std::string& text) {
-        return text.starts_with(prefix) && (taken.push_back(text), true);
-    });
-    return taken;
-}
 
 void open_store(const std::string& folder) {
     clock_stop();
@@ -103,7 +80,7 @@ void open_store(const std::string& folder) {
 
 int deliver(uint32_t protocol, const std::string& data) {
     const JSON_PTR message(cJSON_Parse((R"({"data":)" + data + '}').c_str()));
-    const int ret = st.protocols.at(protocol)(message.get());
+    const int ret = test_handlers().protocols.at(protocol)(message.get());
     settle();
     return ret;
 }
@@ -165,11 +142,6 @@ const GW_SUBDEV_MGR_CBS_S& gw_subdev_get_mgr_cbs() {
 
 int sf_trans_type_register_cb(uint8_t trans_type, SF_TRANS_TYPE_CB tell) {
     st.trans_types[trans_type] = std::move(tell);
-    return 0;
-}
-
-int iot_mqc_app_register_cb(uint32_t protocol, MQC_PROTOCOL_CB handler) {
-    st.protocols[protocol] = std::move(handler);
     return 0;
 }
 

@@ -5,6 +5,9 @@
 // A device's first letter says what it is: "z" Zigbee, "m" mesh, "w" of type 0, "u"
 // Zigbee and not bound. Others are unknown. Each has the DPs 1 and 2, and 3 that
 // only reports.
+//
+// Its notes: "group 0 z1 7", "scene 0 z1 7 1", "mq 203 {...}", "lan 208 0 {...}",
+// "fetch {...}", "ask z1 1,2", "grpdel 7", "saved".
 #pragma once
 
 #include <gmock/gmock.h>
@@ -14,10 +17,9 @@
 #include <vector>
 
 #include "group_scene/group_scene.h"
+#include "notes.h"
 #include "runtime/json_ptr.h"
 #include "temp_dir.h"
-
-using TEXTS = std::vector<std::string>;
 
 // Set these only while nothing is under way.
 struct GROUP_WORLD_S {
@@ -25,12 +27,6 @@ struct GROUP_WORLD_S {
     std::function<int(std::string_view body, JSON_PTR& answer)> cloud;
 };
 extern GROUP_WORLD_S world;
-
-// What has happened since the last call and begins so, in order: "group 0 z1 7",
-// "scene 0 z1 7 1", "mq 203 {...}", "lan 208 0 {...}", "fetch {...}", "ask z1 1,2",
-// "grpdel 7", "saved".
-TEXTS take_notes(const std::string& prefix);
-void note(const std::string& what);
 
 void open_store(const std::string& folder);               // the service is not started
 int deliver(uint32_t protocol, const std::string& data);  // and waits for its operation

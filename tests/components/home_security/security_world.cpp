@@ -1,7 +1,5 @@
 #include "components/home_security/security_world.h"
 
-#include <mutex>
-
 #include "gw_cntl/gw_cntl.h"
 #include "home_security/needs.h"
 #include "runtime/uni_time.h"
@@ -9,34 +7,10 @@
 #include "svc_gw_base/rori_iot_api.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "test_clock.h"
+#include "test_handlers.h"
 
 // Never destroyed: the pools go on while the process exits.
 SECURITY_WORLD_S& world = *new SECURITY_WORLD_S;
-
-namespace {
-
-struct STATE_S {
-    std::mutex mtx;  // guards the notes
-    TEXTS notes;
-    MQC_PROTOCOL_CB on_command;
-}& st = *new STATE_S;
-
-int note(const std::string& what) {
-    const std::lock_guard lock(st.mtx);
-    st.notes.push_back(what);
-    return 0;
-}
-
-}  // namespace
-
-TEXTS take_notes(const std::string& prefix) {
-    const std::lock_guard lock(st.mtx);
-    TEXTS taken;
-    std::erase_if(st.notes, [&](const std::string& text) {
-        return text.starts_with(prefix) && (taken.push_back(text), true);
-    });
-    return taken;
-}
 
 void open_store(const std::string& folder) {
     clock_stop();
@@ -45,7 +19,8 @@ void open_store(const std::string& folder) {
 }
 
 int command(const std::string& data) {
-    return st.on_command(JSON_PTR(cJSON_Parse((R"({"data":)" + data + '}').c_str())).get());
+    const JSON_PTR message(cJSON_Parse((R"({"data":)" + data + '}').c_str()));
+    return test_handlers().protocols.at(701)(message.get());
 }
 
 int set_mode(const std::string& mode) {
@@ -69,20 +44,15 @@ int get_gw_nw_stat() {
     return world.cloud ? NET_CLOUD : NET_OFFLINE;
 }
 
-int iot_mqc_app_register_cb(uint32_t, MQC_PROTOCOL_CB handler) {
-    st.on_command = std::move(handler);
-    return 0;
-}
-
 int mqc_prot_data_rept(uint32_t protocol, std::string_view json, int, uint32_t, MQC_DONE_CB) {
-    return note(std::to_string(protocol) + ' ' + std::string(json));
+    return noted(protocol, json);
 }
 
 int rori_iot_httpc_common_post(std::string_view api, std::string_view, std::string_view,
                                std::string_view, std::string_view json, std::string_view,
                                JSON_PTR* result) {
     result->reset(cJSON_Parse(world.cloud(api).c_str()));
-    note("post " + std::string(api) + ' ' + std::string(json));
+    noted("post", api, json);
     return *result ? 0 : OPRT_COM_ERROR;
 }
 
@@ -92,9 +62,9 @@ int lan_security_pub_sub_init(LAN_SECURITY_CBS_S cbs) {
 }
 
 int lan_security_mode_set(const LAN_SECURITY_MODE_S& mode) {
-    return note("share mode " + mode.mode);
+    return noted("share mode", mode.mode);
 }
 
 int lan_alarm_state_set(const LAN_SECURITY_ALARM_S& alarm) {
-    return note("share alarm " + std::to_string(alarm.alarm));
+    return noted("share alarm " + std::to_string(alarm.alarm));
 }

@@ -1,5 +1,7 @@
 // The world around home security: cloud, rules and other gateways are played by the
 // test. Store and threads are real; the clock is set by hand.
+//
+// Its notes: "702 {...}", "post API {...}", "share mode 1", "share alarm 0".
 #pragma once
 
 #include <gmock/gmock.h>
@@ -10,10 +12,9 @@
 
 #include "home_security/home_security.h"
 #include "home_security/lan_security.h"
+#include "notes.h"
 #include "runtime/json_ptr.h"
 #include "temp_dir.h"
-
-using TEXTS = std::vector<std::string>;
 
 // Set these only while nothing is under way.
 struct SECURITY_WORLD_S {
@@ -24,10 +25,6 @@ struct SECURITY_WORLD_S {
     LAN_SECURITY_CBS_S cluster;  // how the others reach this gateway
 };
 extern SECURITY_WORLD_S& world;
-
-// What was sent since the last call and begins so: "702 {...}", "post API {...}",
-// "share mode 1", "share alarm 0".
-TEXTS take_notes(const std::string& prefix);
 
 void open_store(const std::string& folder);  // the module is not started
 int command(const std::string& data);        // from the cloud; the handler's result

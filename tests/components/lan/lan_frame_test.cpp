@@ -7,6 +7,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/rori_iot_config.h"
+#include "hex_bytes.h"
 #include "lan/gw_ty_lan_frame.h"
 #include "lan/lan_keys.h"
 #include "runtime/tal_log.h"
@@ -21,28 +22,24 @@ using namespace std::string_literals;
 constexpr char KEY[] = "0123456789abcdef";
 constexpr int NOT_AUTHENTIC = -0x12;  // the cipher's code
 
-std::string hex(std::string digits) {
-    std::erase(digits, ' ');
-    return std::string(text_of(uni_ascs_to_hex(digits)));
-}
-
-const std::string IV = hex("000102030405060708090a0b");
+const std::string IV = from_hex("000102030405060708090a0b");
 const std::string C = "cb70ddc25a2a2045b4c13084418a9abb";  // "{}" under ECB
-const std::string REQUEST_35 =
-    hex("00006699 0000 00000001 00000010 0000001e 000102030405060708090a0b"
-        "8642 cb923f4c8a8cfd11f0db64e3112dcccf 00009966");
-const std::string ERROR_35 =
-    hex("00006699 0000 00000001 00000010 00000022 000102030405060708090a0b"
-        "fc3fc41d6509 68a5d4bc164a21c9922f734c134a767f 00009966");
-const std::string REQUEST_33 = hex("000055aa 00000001 00000010 00000018" + C + "b97cd9ad 0000aa55");
+const std::string REQUEST_35 = from_hex(
+    "00006699 0000 00000001 00000010 0000001e 000102030405060708090a0b"
+    "8642 cb923f4c8a8cfd11f0db64e3112dcccf 00009966");
+const std::string ERROR_35 = from_hex(
+    "00006699 0000 00000001 00000010 00000022 000102030405060708090a0b"
+    "fc3fc41d6509 68a5d4bc164a21c9922f734c134a767f 00009966");
+const std::string REQUEST_33 =
+    from_hex("000055aa 00000001 00000010 00000018" + C + "b97cd9ad 0000aa55");
 const std::string RESPONSE_33 =
-    hex("000055aa 00000001 00000010 0000001c 00000000" + C + "7061f1dd 0000aa55");
+    from_hex("000055aa 00000001 00000010 0000001c 00000000" + C + "7061f1dd 0000aa55");
 const std::string REQUEST_34 =
-    hex("000055aa 00000001 00000010 00000034" + C +
-        "8ea43373cd79023b497ede47d2a76f3a89ec7a25cbe935b55763f0d1a1a3b0bb 0000aa55");
+    from_hex("000055aa 00000001 00000010 00000034" + C +
+             "8ea43373cd79023b497ede47d2a76f3a89ec7a25cbe935b55763f0d1a1a3b0bb 0000aa55");
 
 std::string with(std::string frame, size_t at, const std::string& digits) {
-    return frame.replace(at, hex(digits).size(), hex(digits));
+    return frame.replace(at, from_hex(digits).size(), from_hex(digits));
 }
 
 std::string flipped(std::string frame, size_t at) {
@@ -57,7 +54,7 @@ std::string wrapped(LAN_FORM_E form, const LAN_FRAME_S& frame, std::string_view 
 }
 
 TEST(LanFrame, WritesAndOpensEveryForm) {
-    const std::string coded = hex("000055aa 00000001 00000010 00000038 00000102" + C);
+    const std::string coded = from_hex("000055aa 00000001 00000010 00000038 00000102" + C);
     const struct {
         LAN_FORM_E form;
         uint32_t ret_code;
@@ -65,10 +62,11 @@ TEST(LanFrame, WritesAndOpensEveryForm) {
     } cases[] = {
         {LAN_FORM_LPV35, 0, "{}", REQUEST_35},
         {LAN_FORM_LPV35, 0, lan_frame_with_word(1, "{}"), ERROR_35},
-        {LAN_FORM_CRC, 0, hex(C), REQUEST_33},
-        {LAN_FORM_CODE_CRC, 0, hex(C), RESPONSE_33},
-        {LAN_FORM_HMAC, 0, hex(C), REQUEST_34},
-        {LAN_FORM_CODE_HMAC, 0x102, hex(C), coded + cloud_hmac(KEY, coded) + hex("0000aa55")},
+        {LAN_FORM_CRC, 0, from_hex(C), REQUEST_33},
+        {LAN_FORM_CODE_CRC, 0, from_hex(C), RESPONSE_33},
+        {LAN_FORM_HMAC, 0, from_hex(C), REQUEST_34},
+        {LAN_FORM_CODE_HMAC, 0x102, from_hex(C),
+         coded + cloud_hmac(KEY, coded) + from_hex("0000aa55")},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
@@ -97,7 +95,7 @@ TEST(LanFrame, RefusesSpoiltFrames) {
         {"length 27", LAN_FORM_LPV35, short_35, -1},
         {"length that wraps", LAN_FORM_LPV35, with(REQUEST_35, 14, "ffffffea"), -1},
         {"length one off", LAN_FORM_LPV35, flipped(REQUEST_35, 17), -1},
-        {"only head and tail", LAN_FORM_LPV35, hex("00006699 00009966"), -1},
+        {"only head and tail", LAN_FORM_LPV35, from_hex("00006699 00009966"), -1},
         {"cut off", LAN_FORM_LPV35, REQUEST_35.substr(0, 40), -912},
         {"head", LAN_FORM_LPV35, REQUEST_33, -912},
         {"tail", LAN_FORM_LPV35, flipped(REQUEST_35, 51), -912},
@@ -168,7 +166,7 @@ TEST(LanFrame, PacksByVersion) {
         ASSERT_EQ(pack({1, 16, "{}", true, KEY, c.pv}, bytes), 0);
         EXPECT_EQ(bytes, c.bytes) << c.pv;
     }
-    ASSERT_EQ(gw_ty_lan_frame_pack({1, 16, hex(C), false, {}, "3.3"}, bytes), 0);
+    ASSERT_EQ(gw_ty_lan_frame_pack({1, 16, from_hex(C), false, {}, "3.3"}, bytes), 0);
     EXPECT_EQ(bytes, REQUEST_33);
     EXPECT_EQ(gw_ty_lan_frame_pack({1, 9, "", true, KEY, "3.3"}, bytes), 0);
     EXPECT_EQ(gw_ty_lan_frame_pack_v2({1, 9, "", true, KEY, "3.3"}, bytes), -2);
@@ -233,7 +231,7 @@ TEST(LanFrame, AStrangerCannotFloodTheLog) {
     for (int i = 0; i < 721; i++) {
         EXPECT_NE(gw_ty_lan_frame_unpack(REQUEST_35, text), 0);
         EXPECT_NE(gw_ty_lan_frame_unpack(with(RESPONSE_33, 12, "00000000"), text), 0);
-        heads += hex("00006699");
+        heads += from_hex("00006699");
     }
     EXPECT_EQ(lines, 4);
     LanFrameCutter cutter(LAN_HEAD_LPV35, 4095);

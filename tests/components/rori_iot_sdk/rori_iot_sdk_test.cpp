@@ -82,7 +82,7 @@ void go_home() {
 
 TEST(Sdk, StartsTheServicesInOrder) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         start_gateway(dir.path());
         EXPECT_THAT(take_ordered_notes(),
                     ElementsAreArray(all(
@@ -102,7 +102,7 @@ TEST(Sdk, StartsTheServicesInOrder) {
         EXPECT_EQ(rori_iot_sdk_start(), 0);
         EXPECT_THAT(take_ordered_notes(), IsEmpty()) << "once is enough";
     });
-    in_process([&] {
+    one_life([&] {
         start_gateway(dir.path());
         EXPECT_THAT(take_ordered_notes(),
                     ElementsAreArray(all({CORE,
@@ -122,7 +122,7 @@ void publish(const char* event) {
 
 TEST(Sdk, SyncsWithTheCloudWhenItsServicesRun) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         start_gateway(dir.path());
         go_home();
         take_notes();
@@ -138,18 +138,18 @@ TEST(Sdk, SyncsWithTheCloudWhenItsServicesRun) {
         notes.erase(notes.begin(), std::ranges::find(notes, RUN.front()));
         return notes;
     };
-    in_process([&] {  // connected before they run
+    one_life([&] {  // connected before they run
         EXPECT_THAT(end_of_start([] { publish("mqtt.con"); }),
                     ElementsAreArray(all({RUN, CONNECTED, DONE})));
     });
-    in_process([&] {
+    one_life([&] {
         EXPECT_THAT(end_of_start([] {
                         publish("mqtt.con");
                         publish("mqtt.disc");
                     }),
                     ElementsAreArray(all({RUN, DONE})));
     });
-    in_process([&] {  // each word has its turn, and the last one is true
+    one_life([&] {  // each word has its turn, and the last one is true
         sdk_world.during_sync = [] {
             publish("mqtt.disc");
             publish("mqtt.con");
@@ -162,7 +162,7 @@ TEST(Sdk, SyncsWithTheCloudWhenItsServicesRun) {
 
 TEST(Sdk, ForgetsTheHomeOfAnotherIdentity) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         start_gateway(dir.path());
         go_home();
     });
@@ -170,27 +170,27 @@ TEST(Sdk, ForgetsTheHomeOfAnotherIdentity) {
         start_gateway(dir.path(), uuid);
         return count_notes(CLEARING.front());
     };
-    in_process([&] {
+    one_life([&] {
         EXPECT_EQ(clearings("uuid1"), 0);
         ASSERT_EQ(wd_common_delete("gw_bi"), 0);
     });
-    in_process([&] { EXPECT_EQ(clearings("uuid1"), 0) << "a lost record is no other identity"; });
-    in_process([&] { EXPECT_EQ(clearings("uuid2"), 1); });
-    in_process([&] { EXPECT_EQ(clearings("uuid2"), 0); });
-    in_process([&] {  // the power fails before anything is cleared
+    one_life([&] { EXPECT_EQ(clearings("uuid1"), 0) << "a lost record is no other identity"; });
+    one_life([&] { EXPECT_EQ(clearings("uuid2"), 1); });
+    one_life([&] { EXPECT_EQ(clearings("uuid2"), 0); });
+    one_life([&] {  // the power fails before anything is cleared
         ASSERT_EQ(ws_db_init(dir.path()), 0);
         GW_BI identity;
         identity.uuid = "uuid3";
         identity.auth_key = "auth1";
         ASSERT_EQ(rori_iot_set_gw_prod_info(identity), 0);
     });
-    in_process([&] { EXPECT_EQ(clearings("uuid3"), 1); });
-    in_process([&] {  // the power fails before a reset takes effect
+    one_life([&] { EXPECT_EQ(clearings("uuid3"), 1); });
+    one_life([&] {  // the power fails before a reset takes effect
         start_gateway(dir.path(), "uuid3");
         go_home();
         ASSERT_EQ(wd_common_write(GW_PROD_CHG_KEY, "1"), 0);
     });
-    in_process([&] { EXPECT_EQ(clearings("uuid3"), 0); });
+    one_life([&] { EXPECT_EQ(clearings("uuid3"), 0); });
 }
 
 }  // namespace

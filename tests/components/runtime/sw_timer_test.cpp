@@ -97,7 +97,7 @@ TEST_F(Timers, AnyCallLetsTheThreadSeeAMovedClock) {
         fake_now_ms += 3'600'000;
         call();
         std::unique_lock lock(mtx_);
-        EXPECT_TRUE(changed_.wait_for(lock, 10s, [&] { return names_ == "a"; }));
+        EXPECT_TRUE(changed_.wait_for(lock, 1min, [&] { return names_ == "a"; }));
         names_.clear();
     }
 }

@@ -29,8 +29,8 @@ TEST_F(RuleActions, GoInOrderAlsoAcrossADelay) {
         act("deviceGroupDpIssue", "", "{'cid':'c','ctype':2,'mbid':'7','dps':{'1':false}}");
     put(rule("s", {}, {LIGHT_ON, "{}", local_scene("7"), local_scene("07"), wait(5), group}));
     run("s");
-    EXPECT_THAT(take_notes(""), ElementsAre(R"(cmd b {"1":true})", "pause 30", "scene 7 2",
-                                            "pause 30", "pause 30"));
+    EXPECT_THAT(take_notes(), ElementsAre(R"(cmd b {"1":true})", "pause 30", "scene 7 2",
+                                          "pause 30", "pause 30"));
     pass(4900);
     EXPECT_THAT(commands(), IsEmpty());
     pass(100);
@@ -130,7 +130,7 @@ TEST_F(RuleActions, SwitchesStayInStepAndEchoesEnd) {
     keep_in_step("stair", {"a1", "b1", "c4"});
     report("a", "{'1':true}");
     EXPECT_THAT(commands(), ElementsAre(R"(a {"1":true})", LIT, R"(c {"4":"pir"})"));
-    EXPECT_THAT(take_notes("pause "), ElementsAre("30", "30", "30", "200"));
+    EXPECT_THAT(take_after("pause "), ElementsAre("30", "30", "30", "200"));
     report("b", "{'1':true}");
     report("c", "{'4':'far'}");
     pass(3000, 1000);
@@ -183,10 +183,10 @@ TEST_F(RuleActions, OtherGatewaysGetTheirActionsThroughTheHooks) {
                     trigger("shared", ",'parentDevId':'gw1'"),
                 }),
                 ElementsAre(LIT));
-    EXPECT_THAT(take_notes("lan "),
+    EXPECT_THAT(take_after("lan "),
                 ElementsAre(R"(gw2 {"cid":"x","dps":{"1":true}})", "gw2 toggle", "gw2 step",
                             "gw2 group", "gw2 scene", "gw2 rule", "gw1 rule"));
-    EXPECT_THAT(take_notes("scene "), IsEmpty());
+    EXPECT_THAT(take_after("scene "), IsEmpty());
 }
 
 TEST_F(RuleActions, CloudAndPhonesRunScenes) {
@@ -218,7 +218,7 @@ TEST_F(RuleActions, CloudAndPhonesRunScenes) {
     }
     settle();
     EXPECT_THAT(commands(), ElementsAre(LIT, LIT));
-    EXPECT_THAT(take_notes("scene "), ElementsAre("7 2", "0 2"));
+    EXPECT_THAT(take_after("scene "), ElementsAre("7 2", "0 2"));
 }
 
 TEST_F(RuleActions, TheLogIsWrittenOnceForAllThatHasHappened) {

@@ -109,7 +109,7 @@ TEST_F(ClusterRules, EachActionTravelsToItsOwnerAndDoesThereWhatItWouldDoHere) {
         put(rule("r", {}, {c.action}), LINKAGE_CLUSTER);
         run("r");
         EXPECT_THAT(commands(), IsEmpty());
-        EXPECT_THAT(take_notes("to gw2 "), ElementsAre(json(c.message)));
+        EXPECT_THAT(take_after("to gw2 "), ElementsAre(json(c.message)));
         EXPECT_EQ(receive("LAN_LINKAGE", c.message), 0);
         EXPECT_EQ(commands(), c.commands);
     }
@@ -118,7 +118,7 @@ TEST_F(ClusterRules, EachActionTravelsToItsOwnerAndDoesThereWhatItWouldDoHere) {
     put(rule("r", {}, {act("dpStep", "b", step, "'parentDevId':'gw1'")}), LINKAGE_CLUSTER);
     run("r");
     EXPECT_THAT(commands(), ElementsAre(R"(b {"3":600})"));
-    EXPECT_THAT(take_notes("to "), IsEmpty());
+    EXPECT_THAT(take_after("to "), IsEmpty());
 }
 
 TEST_F(ClusterRules, ABadActionStopsNoOther) {
@@ -146,7 +146,7 @@ TEST_F(ClusterRules, ABadActionStopsNoOther) {
     texts.push_back("{'gid':'7', 'sid':'2', 'act_type': 'local_scene'}");
     texts.push_back("{'dp_cmd':{'cid':'a','dps':{'1':true},'mbid':'9'}, 'act_type': 'group'}");
     EXPECT_EQ(receive("LAN_LINKAGE", senders.at("LAN_LINKAGE").merge(texts)), 0);
-    EXPECT_THAT(take_notes("scene "), ElementsAre("7 2"));
+    EXPECT_THAT(take_after("scene "), ElementsAre("7 2"));
     EXPECT_THAT(commands(), ElementsAre(R"(a {"1":true} to 9)"));
 }
 
@@ -156,21 +156,21 @@ TEST_F(ClusterRules, ReportsReachTheRulesOfTheMasterAlone) {
         LINKAGE_CLUSTER);
     put(rule("far", {when("x", "'$dp2','==',true", AT_GW2)}, {lit}), LINKAGE_CLUSTER);
     report("a", "{'1':true}");
-    EXPECT_EQ(take_notes("to gw2 ").size(), 1u);
+    EXPECT_EQ(take_after("to gw2 ").size(), 1u);
     EXPECT_EQ(receive("LAN_DP_REPORT", "{'dps':'2','cid':'x'}"), -8);
     EXPECT_EQ(receive("LAN_DP_REPORT", "{'dps':{'2':true},'cid':'x','query':false}"), 0);
-    EXPECT_EQ(take_notes("to gw2 ").size(), 1u);
+    EXPECT_EQ(take_after("to gw2 ").size(), 1u);
 
     role = LAN_CLS_ST_NODE;
     report("a", "{'1':true}");
     report("gw1", "{'2':true}", 1);
     report("c", "{'1':true}");  // no rule of the master names it
-    EXPECT_THAT(take_notes("to "),
+    EXPECT_THAT(take_after("to "),
                 ElementsAre(json("master {'dps':{'1':true},'cid':'a','query':false}"),
                             json("master {'dps':{'2':true},'cid':'gw1','query':true}")));
     role = LAN_CLS_ST_NONE;
     report("a", "{'1':true}");
-    EXPECT_THAT(take_notes("to "), IsEmpty());
+    EXPECT_THAT(take_after("to "), IsEmpty());
 }
 
 TEST_F(ClusterRules, ATimeComesOnTheMasterAlone) {
@@ -180,10 +180,10 @@ TEST_F(ClusterRules, ATimeComesOnTheMasterAlone) {
     put(rule("r", {daily}, {act("toggle", "b", "{'1':true}", AT_GW2)}), LINKAGE_CLUSTER);
     role = LAN_CLS_ST_NODE;
     pass(90'000, 10'000);
-    EXPECT_THAT(take_notes("to gw2 "), IsEmpty());
+    EXPECT_THAT(take_after("to gw2 "), IsEmpty());
     role = LAN_CLS_ST_MASTER;
     pass(30'000, 10'000);
-    EXPECT_EQ(take_notes("to gw2 ").size(), 1u);
+    EXPECT_EQ(take_after("to gw2 ").size(), 1u);
 }
 
 TEST_F(ClusterRules, OnlyWhatMayComeTwiceAlsoGoesByTheCloud) {
@@ -195,7 +195,7 @@ TEST_F(ClusterRules, OnlyWhatMayComeTwiceAlsoGoesByTheCloud) {
     failed(2, "gw2", waiting);
     world.connected = true;
     for (const int attempts : {1, 2, 3}) failed(attempts, "gw2", waiting);
-    EXPECT_THAT(take_notes("relay gw2 "),
+    EXPECT_THAT(take_after("relay gw2 "),
                 ElementsAre(json("5 {'cid':'b','dps':{'1':true}}"), json("403 {'sceneId':'s'}"),
                             json("5 {'mbid':'9'}")));
 }
@@ -215,5 +215,5 @@ TEST_F(Rules, AfterAFailedStartOfTheClustersNoActionOfAnotherGatewayRunsHere) {
     settle();
     put(both, LINKAGE_CLUSTER);
     run("r");
-    EXPECT_EQ(take_notes("to gw2 ").size(), 1u);
+    EXPECT_EQ(take_after("to gw2 ").size(), 1u);
 }

@@ -153,8 +153,8 @@ TEST_F(RuleConditions, TheClusterBringsOtherGatewaysDevices) {
     const std::string warm = status({when("y", "'$dp3','>',20", far)});
     put(rule("r", {when("x", "'$dp1','==',true", far)}, {LIGHT_ON}, warm), LINKAGE_CLUSTER);
     put(rule("other", {}, {LIGHT_ON}, warm), LINKAGE_CLUSTER);
-    EXPECT_THAT(take_notes("forward "), testing::IsSupersetOf({"gw2/x", "gw2/y"}));
-    EXPECT_THAT(take_notes("asked "), ElementsAre("gw2/y 3"));
+    EXPECT_THAT(take_after("forward "), testing::IsSupersetOf({"gw2/x", "gw2/y"}));
+    EXPECT_THAT(take_after("asked "), ElementsAre("gw2/y 3"));
     const auto runs = [](const char* gw_id) {
         pass(2000, 1000);
         report_from(gw_id, "x", "{'1':true}");
@@ -173,7 +173,7 @@ TEST_F(RuleConditions, TheClusterBringsOtherGatewaysDevices) {
     EXPECT_EQ(scene_linkage_dp_detect_match("x", "[1]", "gw2", LINKAGE_CLUSTER, false), -8);
 
     put(rule("own", {}, {LIGHT_ON}, status({when("c", "'$dp2','==',true")})));
-    EXPECT_THAT(take_notes("asked "), ElementsAre("/c 2"));
+    EXPECT_THAT(take_after("asked "), ElementsAre("/c 2"));
 }
 
 // --- flow control

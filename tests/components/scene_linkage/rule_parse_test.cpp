@@ -275,7 +275,7 @@ TEST_F(RuleParse, SurvivesSpoiltInput) {
             settle();
             pass(6000, 6000);
             (void)scene_linkage_rule_delete_all(LINKAGE_OWN);
-            return !take_notes("").empty();
+            return !take_notes().empty();
         },
         200);
 }

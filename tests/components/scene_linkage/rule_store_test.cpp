@@ -113,7 +113,7 @@ TEST_F(RuleStore, AfterAPowerCutARuleIsOldOrNewAndAsTheCloudWasTold) {
             world.connected = true;
             world.rules[LINKAGE_OWN]["hall"] = HALL;
             pass(320'000, 10'000);
-            EXPECT_THAT(take_notes("rule.takeover.all"), ElementsAre(HasSubstr("hall")));
+            EXPECT_THAT(take_after("rule.takeover.all"), ElementsAre(HasSubstr("hall")));
         },
         true);
 }
@@ -254,7 +254,7 @@ int allow(const std::string& members) {
 TEXTS connect() {
     world.connected = true;
     ty_publish_event("mqtt.con");
-    return take_notes("mq 65 ");
+    return take_after("mq 65 ");
 }
 
 TEST_F(OfflineControl, StopsWhileTheCloudIsAwayAndSaysSoLater) {
@@ -265,7 +265,7 @@ TEST_F(OfflineControl, StopsWhileTheCloudIsAwayAndSaysSoLater) {
              {"'isEnable':1", "'isEnable':true", "'isEnable':true,'secFromNow':-1"})
             EXPECT_EQ(allow(bad), -8) << bad;
         EXPECT_EQ(allow("'isEnable':true,'secFromNow':10000"), 0);
-        EXPECT_THAT(take_notes("mq 65 "), ElementsAre(HasSubstr(R"("secFromNow":10000)")));
+        EXPECT_THAT(take_after("mq 65 "), ElementsAre(HasSubstr(R"("secFromNow":10000)")));
         uni_time_set(SUNDAY_NOON, true);  // the deadline was not known, and is none
         pass(2 * HOUR_MS + 2000, HOUR_MS);
         ASSERT_EQ(rcd_db_save_all(), 0);
@@ -281,12 +281,12 @@ TEST_F(OfflineControl, StopsWhileTheCloudIsAwayAndSaysSoLater) {
     });
     world.connected = true;
     live([] {
-        EXPECT_THAT(take_notes("mq 65 "), ElementsAre(STOPPED));
+        EXPECT_THAT(take_after("mq 65 "), ElementsAre(STOPPED));
         put(rule("s", {}, {LIGHT_ON}));
         run("s");
         EXPECT_THAT(commands(), IsEmpty());
         EXPECT_EQ(allow("'isEnable':false"), 0);
-        EXPECT_THAT(take_notes("mq 65 "), ElementsAre(HasSubstr("isEnable"), RUNS));
+        EXPECT_THAT(take_after("mq 65 "), ElementsAre(HasSubstr("isEnable"), RUNS));
         EXPECT_THAT(open_door(), ElementsAre(LIT));
     });
 }

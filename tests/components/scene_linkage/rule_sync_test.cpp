@@ -46,7 +46,7 @@ protected:
         world.rules[type][id] = text;
         notice(0, id, type + 1);
         pass(2000, 1000);
-        const TEXTS told = take_notes("rule.takeover.single ");
+        const TEXTS told = take_after("rule.takeover.single ");
         if (told.size() != 1) return "";
         const JSON_PTR body(cJSON_Parse(told[0].c_str()));
         const cJSON* result = cJSON_GetObjectItem(body.get(), "result");
@@ -67,10 +67,10 @@ TEST_F(RuleSync, ANoticeBringsOneRule) {
     cloud["hall"] = rule("hall", {DOOR_OPENS}, {LIGHT_ON});
     notice(0, "hall");
     pass(1900);
-    EXPECT_THAT(take_notes("rule."), IsEmpty());
+    EXPECT_THAT(take_after("rule."), IsEmpty());
     pass(100);
     EXPECT_THAT(
-        take_notes("rule."),
+        take_after("rule."),
         ElementsAre(R"(detail {"devId":"gw1","linkageType":1,"ruleIds":["hall"]})",
                     R"(takeover.single {"devId":"gw1","linkageType":1,"result":{"ruleId":"hall",)"
                     R"("gmtModified":1750000000000,"success":true,"code":"200"}})"));
@@ -131,7 +131,7 @@ TEST_F(RuleSync, BadNoticesChangeNothing) {
     ty_subscribe_event(LINKAGE_EVT_NOTICE, "test", [](void*) { return note("event "), 0; });
     notice(0, "s", 7);
     pass(5000, 1000);
-    EXPECT_THAT(take_notes(""), ElementsAre("event "));
+    EXPECT_THAT(take_notes(), ElementsAre("event "));
 }
 
 TEST_F(RuleSync, AFullSyncFollowsTheList) {
@@ -140,22 +140,22 @@ TEST_F(RuleSync, AFullSyncFollowsTheList) {
     cloud["cnt"] = scene("cnt", 1);
     cloud["odd"] = scene("odd", 1, ",'matchType':9");
     sync();
-    EXPECT_THAT(take_notes("rule.detail"), SizeIs(2));
+    EXPECT_THAT(take_after("rule.detail"), SizeIs(2));
     EXPECT_THAT(stored_ids(), SizeIs(12));
-    EXPECT_THAT(take_notes("rule.takeover.all "),
+    EXPECT_THAT(take_after("rule.takeover.all "),
                 ElementsAre(AllOf(HasSubstr(R"({"ruleId":"r12","gmtModified":1})"),
                                   Not(HasSubstr("odd")), Not(HasSubstr("failList")))));
 
     cloud.erase("cnt");
     cloud.erase("odd");
     cloud.erase("r1");
-    take_notes("rule.");
+    take_after("rule.");
     sync();
-    EXPECT_THAT(take_notes("rule."), ElementsAre(R"(list {"devId":"gw1","linkageType":1})"));
+    EXPECT_THAT(take_after("rule."), ElementsAre(R"(list {"devId":"gw1","linkageType":1})"));
     EXPECT_EQ(version_of("r1"), 0);
     cloud["r10"] = scene("r10", 2);
     sync();
-    EXPECT_THAT(take_notes("rule.detail"), ElementsAre(HasSubstr(R"(["r10"])")));
+    EXPECT_THAT(take_after("rule.detail"), ElementsAre(HasSubstr(R"(["r10"])")));
     EXPECT_EQ(version_of("r10"), 2);
 
     for (const char* list : {"[{'ruleId':'r2','gmtModified':1},{'ruleId':3}]", "{}", ""}) {
@@ -165,21 +165,21 @@ TEST_F(RuleSync, AFullSyncFollowsTheList) {
     }
     world.answers.clear();
     cloud.clear();
-    take_notes("rule.");
+    take_after("rule.");
     sync();
     EXPECT_EQ(version_of("r2"), 0);
-    EXPECT_THAT(take_notes("rule.takeover.all "), ElementsAre(HasSubstr(R"("successList":[])")));
+    EXPECT_THAT(take_after("rule.takeover.all "), ElementsAre(HasSubstr(R"("successList":[])")));
 }
 
 TEST_F(RuleSync, FiveNoticesAreAFullSync) {
     for (const char* id : {"1", "2", "3", "4"}) notice(0, id);
     pass(2500);
-    EXPECT_THAT(take_notes("rule."), ElementsAre(HasSubstr(R"(["4"])"), HasSubstr(R"(["3"])"),
+    EXPECT_THAT(take_after("rule."), ElementsAre(HasSubstr(R"(["4"])"), HasSubstr(R"(["3"])"),
                                                  HasSubstr(R"(["2"])"), HasSubstr(R"(["1"])")));
     for (const char* id : {"1", "2", "3", "4", "5"}) notice(0, id);
     pass(2500);
-    EXPECT_THAT(take_notes("rule.detail"), IsEmpty());
-    EXPECT_THAT(take_notes("rule.list"), SizeIs(1));
+    EXPECT_THAT(take_after("rule.detail"), IsEmpty());
+    EXPECT_THAT(take_after("rule.list"), SizeIs(1));
 }
 
 TEST_F(RuleSync, AnAnswerOnItsWayUndoesNoDeletionAndNoClearing) {
@@ -210,9 +210,9 @@ TEST_F(RuleSync, ATakeoverIsRepeatedWithTheNewestList) {
     pass(1000);
     world.answers.clear();
     EXPECT_EQ(update("t", scene("t", 1)), "200");
-    take_notes("rule.");
+    take_after("rule.");
     pass(70'000, 10'000);
-    EXPECT_THAT(take_notes("rule."),
+    EXPECT_THAT(take_after("rule."),
                 ElementsAre(R"(takeover.all {"devId":"gw1","linkageType":1,"successList":[)"
                             R"({"ruleId":"s","gmtModified":1},{"ruleId":"t","gmtModified":1}]})"));
 }
@@ -222,8 +222,8 @@ TEST_F(RuleSync, RetriesEnd) {
     world.answers["ability"] = [](ANSWER_S) { return ANSWER_S(); };
     sync();
     pass(120'000, 1000);
-    EXPECT_THAT(take_notes("rule.list"), SizeIs(4));
-    const TEXTS abilities = take_notes("ability ");
+    EXPECT_THAT(take_after("rule.list"), SizeIs(4));
+    const TEXTS abilities = take_after("ability ");
     ASSERT_THAT(abilities, SizeIs(3));
     const JSON_PTR body(cJSON_Parse(abilities[0].c_str()));
     EXPECT_EQ(json_int(cJSON_GetObjectItem(body.get(), "abilityProperty"), "offlineDelayTime"),
@@ -235,25 +235,25 @@ TEST_F(RuleSync, ASyncIsPutOffOnlyByTheCloudsAbsenceOrARestore) {
     ASSERT_EQ(scene_linkage_update_from_server(LINKAGE_OWN, 180'000), 0);
     ASSERT_EQ(scene_linkage_update_from_server(LINKAGE_CLUSTER, 60'000), 0);
     pass(1500);
-    EXPECT_THAT(take_notes("rule.list"), ElementsAre(HasSubstr(R"("linkageType":1)")));
+    EXPECT_THAT(take_after("rule.list"), ElementsAre(HasSubstr(R"("linkageType":1)")));
     pass(60'000, 10'000);
-    EXPECT_THAT(take_notes("rule.list"), ElementsAre(HasSubstr(R"("linkageType":2)")));
-    EXPECT_THAT(take_notes("ability"), SizeIs(1));
+    EXPECT_THAT(take_after("rule.list"), ElementsAre(HasSubstr(R"("linkageType":2)")));
+    EXPECT_THAT(take_after("ability"), SizeIs(1));
 
     world.connected = false;
     sync();
-    EXPECT_THAT(take_notes("rule.list"), IsEmpty());
+    EXPECT_THAT(take_after("rule.list"), IsEmpty());
     world.connected = true;
     pass(60'000, 10'000);
-    EXPECT_THAT(take_notes("rule.list"), SizeIs(1));
+    EXPECT_THAT(take_after("rule.list"), SizeIs(1));
 
     set_gw_ext_stat(GW_EXT_RESTORE);
     sync();
-    EXPECT_THAT(take_notes("rule.list"), IsEmpty());
+    EXPECT_THAT(take_after("rule.list"), IsEmpty());
     set_gw_ext_stat(GW_EXT_NORMAL);
     pass(11'000'000, 1'000'000);
     pass(1, 1);
-    EXPECT_THAT(take_notes("rule.list"), SizeIs(2));
+    EXPECT_THAT(take_after("rule.list"), SizeIs(2));
 }
 
 TEST_F(RuleSync, RulesOfTheClusterAreLoadedWhenTheyAreNeeded) {

@@ -1,11 +1,9 @@
 #include "components/scene_linkage/rule_world.h"
 
 #include <future>
-#include <mutex>
 
 #include "group_scene/group_scene_cmd.h"
 #include "gw_cntl/gw_cntl.h"
-#include "lan/lan_handlers.h"
 #include "lan_cluster/cluster_node.h"
 #include "lan_cluster/lan_cluster.h"
 #include "lan_cluster/lan_dev_base.h"
@@ -32,6 +30,7 @@
 #include "svc_rori_cloud/cloud_log.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "test_clock.h"
+#include "test_handlers.h"
 
 RULE_WORLD_S world;
 
@@ -45,13 +44,7 @@ constexpr char SCHEMA[] =
     "{'id':5,'mode':'rw','property':{'type':'string','maxlen':99}},"
     "{'id':6,'mode':'rw','property':{'type':'bitmap','maxlen':8}}]";
 
-std::mutex mtx;  // guards the notes
-TEXTS notes;
-
 std::map<std::string, std::shared_ptr<DEV_CNTL_S>, std::less<>> devices;
-std::map<uint32_t, MQC_PROTOCOL_CB> protocols;
-std::map<std::string, MQC_REQUEST_CB> cloud_requests;
-std::map<uint32_t, LAN_FRAME_CB> lan_frames;
 
 JSON_PTR tree(const std::string& text) {
     JSON_PTR parsed(cJSON_Parse(json(text).c_str()));
@@ -129,20 +122,6 @@ void boot(const std::string& folder, bool first_sync) {
     settle();
 }
 
-void note(const std::string& what) {
-    const std::lock_guard lock(mtx);
-    notes.push_back(what);
-}
-
-TEXTS take_notes(const std::string& prefix) {
-    const std::lock_guard lock(mtx);
-    TEXTS taken;
-    std::erase_if(notes, [&](const std::string& text) {
-        return text.starts_with(prefix) && (taken.push_back(text.substr(prefix.size())), true);
-    });
-    return taken;
-}
-
 void report_only(const std::string& dev_id, const std::string& dps, uint8_t form) {
     const JSON_PTR root = tree(dps);
     std::vector<OBJ_DP_S> values;
@@ -189,16 +168,16 @@ void pass(int64_t ms, int64_t step_ms) {
 }
 
 int deliver(uint32_t protocol, const std::string& data) {
-    return protocols.at(protocol)(tree("{'data':" + data + '}').get());
+    return test_handlers().protocols.at(protocol)(tree("{'data':" + data + '}').get());
 }
 
 int deliver_request(const std::string& request) {
     const JSON_PTR root = tree(request);
-    return cloud_requests.at(json_string(root.get(), "reqType"))(root.get());
+    return test_handlers().cloud_requests.at(json_string(root.get(), "reqType"))(root.get());
 }
 
 int deliver_lan(uint32_t frame_type, const std::string& text, std::string& error) {
-    return lan_frames.at(frame_type)(json(text), error);
+    return test_handlers().lan_frames.at(frame_type)(json(text), error);
 }
 
 TEXTS stored_ids(int linkage_type) {
@@ -297,7 +276,7 @@ int lan_dp_report_add_subdev(std::string_view gw_id, std::string_view dev_id) {
     return 0;
 }
 
-// --- the cloud and the phones
+// --- the cloud
 
 int get_mqc_conn_stat() {
     return world.connected;
@@ -322,20 +301,5 @@ int mqc_dp_report_async(uint32_t, std::string_view, uint32_t, MQC_DONE_CB) {
 int mqc_app_ext_proto_report(std::string_view text, int) {
     if (!world.connected) return OPRT_MQTT_OFFLINE;
     note("mq 65 " + std::string(text));
-    return 0;
-}
-
-int iot_mqc_app_register_cb(uint32_t protocol, MQC_PROTOCOL_CB handler) {
-    protocols[protocol] = std::move(handler);
-    return 0;
-}
-
-int mqc_app_reg_ext_proto(std::string_view name, MQC_REQUEST_CB handler) {
-    cloud_requests[std::string(name)] = std::move(handler);
-    return 0;
-}
-
-int lan_pro_cntl_register_cb(uint32_t frame_type, LAN_FRAME_CB handler) {
-    lan_frames[frame_type] = std::move(handler);
     return 0;
 }

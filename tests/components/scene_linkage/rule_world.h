@@ -12,12 +12,12 @@
 #include <string>
 #include <vector>
 
+#include "notes.h"
 #include "one_life.h"
 #include "runtime/json_ptr.h"
 #include "scene_linkage/rule/rule.h"
 #include "temp_dir.h"
 
-using TEXTS = std::vector<std::string>;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -46,12 +46,9 @@ extern RULE_WORLD_S world;
 void open_stores(const std::string& folder);
 void boot(const std::string& folder, bool first_sync = false);
 
-// What happened since the last call, in order, and begins so; that is cut off.
-//   "cmd a {"1":true}"  "pause 30"  "scene 7 2"  "mq 65 {...}"  "rule.list {...}"
-TEXTS take_notes(const std::string& prefix);
-void note(const std::string& what);
+// Its notes: "cmd a {"1":true}", "pause 30", "scene 7 2", "mq 65 {...}", "rule.list {...}".
 inline TEXTS commands() {
-    return take_notes("cmd ");
+    return take_after("cmd ");
 }
 
 // These wait for all that they set off.

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "components/smart_frame/engine_world.h"
+#include "eventually.h"
 #include "runtime/json_ptr.h"
 #include "runtime/sw_timer.h"
 #include "smart_frame/dp_command.h"
@@ -16,7 +17,8 @@ namespace {
 
 constexpr int REPORTERS = 8;
 constexpr int DPS = 4;
-constexpr auto DURATION = std::chrono::seconds(1);
+constexpr auto LEAST_DURATION = std::chrono::seconds(1);
+constexpr int LEAST_MESSAGES = 100;
 
 std::string schema() {
     std::string text = "[";
@@ -58,9 +60,10 @@ TEST(DpRace, NoMessageLeavesWithAnOlderValueThanTheModel) {
     const auto lamp = world_add(LAMP, schema());
     for (DP_CNTL_S& dp : lamp->dps) dp.short_rule = {};  // no value is held back
 
-    std::atomic<int> late = 0;
+    std::atomic<int> late = 0, published = 0;
     world().on_publish = [&](std::string_view json, auto done) {
         if (!is_current(*lamp, json)) ++late;
+        ++published;
         const std::lock_guard lock(world().mtx);
         world().open.push_back(std::move(done));
     };
@@ -94,24 +97,25 @@ TEST(DpRace, NoMessageLeavesWithAnOlderValueThanTheModel) {
         const std::lock_guard lock(world().mtx);
         world().devices.erase("guest");
     });
-    std::this_thread::sleep_for(DURATION);
-    // The acknowledgements go on until nobody waits for one.
+    std::this_thread::sleep_for(LEAST_DURATION);
+    EXPECT_TRUE(eventually([&] { return published > LEAST_MESSAGES; }));
     stop = true;
-    std::thread acks([&] {
-        for (int i = 0; i < 100; ++i) {
-            world_ack(0);
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));
-        }
-    });
-    for (auto& thread : threads) thread.join();
-    acks.join();
+    {
+        // The acknowledgements go on until nobody waits for one.
+        const std::jthread acks([](const std::stop_token& joined) {
+            while (!joined.stop_requested()) {
+                world_ack(0);
+                std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            }
+        });
+        for (auto& thread : threads) thread.join();
+    }
 
     world_settle();
     world_ack(0);
     EXPECT_EQ(late, 0);
     for (const DP_CNTL_S& dp : lamp->dps)
         EXPECT_NE(dp.pv_stat, PV_SENT) << "waits for nobody: " << int(dp.dp_desc.id);
-    EXPECT_GT(world_take(&WORLD_S::published).size(), 100u);
 }
 
 }  // namespace

@@ -2,33 +2,17 @@
 #pragma once
 
 #include <gtest/gtest.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <functional>
 #include <string>
 
 #include "storage/store_file.h"
+#include "tests/one_life.h"
 #include "tests/temp_dir.h"
 
 // Else the thread sanitizer lets every child sleep for a second at its end.
 extern "C" __attribute__((used)) inline const char* __tsan_default_options() {
     return "atexit_sleep_ms=0";
-}
-
-// Runs `work` in a child process, which ends with status 1 when an expectation
-// fails there. Whoever forks again and again has no threads of its own: a lock
-// that one of them holds at that moment would never be free in the child.
-inline int in_child(const std::function<void()>& work) {
-    fflush(nullptr);
-    const pid_t child = fork();
-    if (child == 0) {
-        work();
-        fflush(nullptr);
-        _exit(testing::Test::HasFailure() ? 1 : 0);
-    }
-    int status = 0;
-    return waitpid(child, &status, 0) == child && WIFEXITED(status) ? WEXITSTATUS(status) : -1;
 }
 
 // Cuts the power at every change of the disk that `work` makes: it ends at the

@@ -3,7 +3,6 @@
 #include <future>
 #include <mutex>
 
-#include "lan/lan_handlers.h"
 #include "runtime/event_bus.h"
 #include "runtime/tal_log.h"
 #include "smart_frame/dp_model.h"
@@ -17,27 +16,14 @@
 #include "svc_rori_cloud/cloud_api.h"
 #include "svc_rori_cloud/reli_http.h"
 #include "test_clock.h"
+#include "test_handlers.h"
 
 SUBDEV_WORLD_S world;
 
 namespace {
 
-std::mutex mtx;  // guards the notes and the requests
-TEXTS notes;
+std::mutex mtx;  // guards the requests
 std::map<std::string, TEXTS> requests;
-
-std::map<uint32_t, MQC_PROTOCOL_CB> protocols;
-std::map<std::string, MQC_REQUEST_CB> cloud_requests;
-std::map<uint32_t, LAN_FRAME_CB> lan_frames;
-std::map<std::string, LAN_EXT_PRO_CB> lan_requests;
-
-template <class... Parts>
-int noted(const Parts&... parts) {
-    std::ostringstream text;
-    ((text << (text.tellp() > 0 ? " " : "") << parts), ...);
-    note(text.str());
-    return 0;
-}
 
 ANSWER_S usual_answer(const std::string& api) {
     if (api == API_BIND) return {bind_answer("s1", ONE_DP)};
@@ -70,20 +56,6 @@ void wait_for(int (*post)(std::function<void()>)) {
 
 }  // namespace
 
-void note(const std::string& what) {
-    const std::lock_guard lock(mtx);
-    notes.push_back(what);
-}
-
-TEXTS take_notes(const std::string& prefix) {
-    const std::lock_guard lock(mtx);
-    TEXTS taken;
-    std::erase_if(notes, [&](const std::string& text) {
-        return text.starts_with(prefix) && (taken.push_back(text), true);
-    });
-    return taken;
-}
-
 TEXTS take_requests(const std::string& api) {
     const std::lock_guard lock(mtx);
     return std::exchange(requests[api], {});
@@ -100,22 +72,23 @@ std::string bind_answer(const std::string& schema_id, const std::string& schema,
 }
 
 int deliver(uint32_t protocol, const std::string& message) {
-    const int ret = protocols.at(protocol)(JSON_PTR(cJSON_Parse(message.c_str())).get());
+    const int ret =
+        test_handlers().protocols.at(protocol)(JSON_PTR(cJSON_Parse(message.c_str())).get());
     settle();
     return ret;
 }
 
 int deliver_request(const std::string& request) {
     const JSON_PTR root(cJSON_Parse(request.c_str()));
-    return cloud_requests.at(json_string(root.get(), "reqType"))(root.get());
+    return test_handlers().cloud_requests.at(json_string(root.get(), "reqType"))(root.get());
 }
 
 int deliver_lan(uint32_t frame_type, const std::string& text, std::string& error) {
-    return lan_frames.at(frame_type)(text, error);
+    return test_handlers().lan_frames.at(frame_type)(text, error);
 }
 
 int deliver_lan_request(const std::string& name, const std::string& data) {
-    return lan_requests.at(name)(JSON_PTR(cJSON_Parse(data.c_str())).get());
+    return test_handlers().lan_requests.at(name)(JSON_PTR(cJSON_Parse(data.c_str())).get());
 }
 
 void open_stores(const std::string& folder) {
@@ -252,20 +225,6 @@ int mqc_prot_data_rept(uint32_t protocol, std::string_view json, int, uint32_t, 
     return 0;
 }
 
-int iot_mqc_app_register_cb(uint32_t protocol, MQC_PROTOCOL_CB handler) {
-    protocols[protocol] = std::move(handler);
-    return 0;
-}
-
-int mqc_ng_reg_ext_proto(std::string_view name, MQC_REQUEST_CB handler) {
-    cloud_requests[std::string(name)] = std::move(handler);
-    return 0;
-}
-
-int mqc_app_reg_ext_proto(std::string_view name, MQC_REQUEST_CB handler) {
-    return mqc_ng_reg_ext_proto(name, std::move(handler));
-}
-
 int mqc_app_ext_proto_report(std::string_view json, int) {
     return noted("mq 65", json);
 }
@@ -277,16 +236,6 @@ int ty_schema_upgrade_register(SCHEMA_UPDATE_CB update, SCHEMA_GET_CB get) {
 }
 
 // --- the phones
-
-int lan_pro_cntl_register_cb(uint32_t frame_type, LAN_FRAME_CB handler) {
-    lan_frames[frame_type] = std::move(handler);
-    return 0;
-}
-
-int lan_pro_cntl_ext_pro_register(std::string_view name, LAN_EXT_PRO_CB handler) {
-    lan_requests[std::string(name)] = std::move(handler);
-    return 0;
-}
 
 int lan_pro_cntl_ext_report(std::string_view json) {
     return noted("lan", json);

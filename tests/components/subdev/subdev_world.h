@@ -1,6 +1,9 @@
 // The world around sub-device management, for its tests: the cloud, the phones and
 // the managers of the devices are played by the test. Stores, events, pools and
 // the engine of the data points are the real ones; the clock is set by hand.
+//
+// Its notes: events ("dev.bind d1"), callbacks ("bound d1 0"), messages ("mq 25 {...}",
+// "lan {...}").
 #pragma once
 
 #include <gmock/gmock.h>
@@ -13,6 +16,7 @@
 #include <vector>
 
 #include "gw_cntl/gw_cntl.h"
+#include "notes.h"
 #include "one_life.h"
 #include "runtime/json_ptr.h"
 #include "subdev/gw_subdev.h"
@@ -21,8 +25,6 @@
 #include "svc_rori_cloud/reli_http.h"
 #include "svc_rori_cloud/schema_upgrade.h"
 #include "temp_dir.h"
-
-using TEXTS = std::vector<std::string>;
 
 constexpr char ONE_DP[] = R"([{"id":1,"mode":"rw","property":{"type":"bool"}}])";
 constexpr char TWO_DPS[] = R"([{"id":1,"mode":"rw","property":{"type":"bool"}},)"
@@ -55,10 +57,6 @@ void answer(const std::string& api, const ANSWER_S& always);
 std::string bind_answer(const std::string& schema_id, const std::string& schema,
                         const std::string& more_members = "");
 
-// What happened since the last call, in order: events ("dev.bind d1"), callbacks
-// ("bound d1 0"), messages ("mq 25 {...}", "lan {...}"). Only those that begin so.
-TEXTS take_notes(const std::string& prefix = "");
-void note(const std::string& what);
 TEXTS take_requests(const std::string& api);  // their bodies
 
 // To the gateway's handlers; their results.

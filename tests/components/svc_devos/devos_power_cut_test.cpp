@@ -116,7 +116,7 @@ TEST_P(PowerCut, LeavesAWholeIdentity) {
     cloud_file = dir / "cloud";
     std::ofstream(cloud_file) << "1";
     if (work.before)
-        in_process([&] {
+        one_life([&] {
             boot(home);
             work.before();
         });
@@ -133,13 +133,13 @@ TEST_P(PowerCut, LeavesAWholeIdentity) {
         settle();
     };
     const auto check = [&](bool done) {
-        in_process([&] {
+        one_life([&] {
             check_identity(store, firmware);
             if (done) {
                 EXPECT_EQ(get_gw_active_stat(), work.stat);
             }
         });
-        in_process([&] {  // and it can always get a home again
+        one_life([&] {  // and it can always get a home again
             world.cloud = cloud_binds;
             boot(store, firmware);
             if (rori_svc_devos_get_state() != DEVOS_STATE_ACTIVE) go_online();
@@ -160,7 +160,7 @@ TEST(ResetRace, LeavesAWholeIdentityWhoeverIsFirst) {
     std::ofstream(cloud_file) << "1";
     for (int round = 0; round < 20; ++round) {
         SCOPED_TRACE(round);
-        in_process([&] {
+        one_life([&] {
             boot(store);
             GW_IOT_CBS_S cbs = get_gw_cntl()->cbs;
             cbs.reset_cb = [](int) { _exit(0); };
@@ -173,7 +173,7 @@ TEST(ResetRace, LeavesAWholeIdentityWhoeverIsFirst) {
             ASSERT_EQ(round % 2 ? gw_unregister({}) : gw_unactive({}), 0);
             phone.join();
         });
-        in_process([&] { check_identity(store, this_firmware()); });
+        one_life([&] { check_identity(store, this_firmware()); });
     }
 }
 

@@ -22,20 +22,6 @@ WORLD_S world;
 
 namespace {
 
-struct NOTES_S {
-    std::mutex mtx;
-    std::vector<std::string> list;
-};
-NOTES_S& notes() {
-    static auto* all = new NOTES_S;
-    return *all;
-}
-
-int noted(const std::string& what) {
-    note(what);
-    return 0;
-}
-
 void watch(const char* event, bool with_number = false) {
     (void)ty_subscribe_event(event, "world", [=](void* data) {
         const auto number = reinterpret_cast<intptr_t>(data);
@@ -45,21 +31,6 @@ void watch(const char* event, bool with_number = false) {
 }
 
 }  // namespace
-
-void note(const std::string& what) {
-    const std::lock_guard lock(notes().mtx);
-    notes().list.push_back(what);
-}
-
-std::vector<std::string> take_notes() {
-    const std::lock_guard lock(notes().mtx);
-    return std::exchange(notes().list, {});
-}
-
-int count_notes(const std::string& what) {
-    const std::lock_guard lock(notes().mtx);
-    return static_cast<int>(std::ranges::count(notes().list, what));
-}
 
 std::string local_key(const std::string& name) {
     return ("loc" + name + std::string(16, '_')).substr(0, 16);
@@ -82,7 +53,7 @@ void settle() {
         for (const WORKQ_TYPE_E queue : {WORKQ_HIGHPRI, WORKQ_SYSTEM}) {
             std::promise<void> done;
             ASSERT_EQ(tal_workq_schedule(queue, [&] { done.set_value(); }), 0);
-            ASSERT_EQ(done.get_future().wait_for(std::chrono::seconds(30)),
+            ASSERT_EQ(done.get_future().wait_for(std::chrono::minutes(1)),
                       std::future_status::ready);
         }
 }

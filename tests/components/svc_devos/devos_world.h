@@ -3,11 +3,11 @@
 // events, queues and the control record are the real ones.
 //
 // Timers run only when the test fires them, so nothing here waits.
+//
+// Its notes: "state 3", "event dev.run", "status 1", "api rori...".
 #pragma once
 
 #include <gtest/gtest.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <functional>
@@ -16,6 +16,8 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "network_link/network_link.h"
+#include "notes.h"
+#include "one_life.h"
 #include "runtime/json_ptr.h"
 #include "svc_devos/rori_svc_devos.h"
 
@@ -31,11 +33,6 @@ struct WORLD_S {
     std::function<int(const std::string& api, const std::string& body, JSON_PTR& result)> cloud;
 };
 extern WORLD_S world;
-
-// What happened, in order: "state 3", "event dev.run", "status 1", "api rori...".
-void note(const std::string& what);
-std::vector<std::string> take_notes();
-int count_notes(const std::string& what);
 
 // The cloud's answer to an activation, with a schema of its own for each name.
 std::string activation_answer(const std::string& name);
@@ -63,17 +60,3 @@ void boot(const std::string& folder, const DEVOS_INIT_PARAM_S& firmware = this_f
 
 // A phone delivers a token.
 void bind(const std::string& token, uint32_t attempts = 0);
-
-// Runs `work` in a process of its own, since the modules start once in each.
-// The test's process itself must not touch them.
-inline void in_process(const std::function<void()>& work) {
-    const pid_t child = fork();
-    if (child == 0) {
-        work();
-        fflush(stdout);
-        _exit(testing::Test::HasFailure());
-    }
-    int status = 0;
-    ASSERT_EQ(waitpid(child, &status, 0), child);
-    EXPECT_EQ(status, 0);
-}

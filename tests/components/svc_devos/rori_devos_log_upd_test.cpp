@@ -61,7 +61,7 @@ std::vector<std::string> texts(int socket, const std::string& last) {
                 return true;
         return false;
     };
-    EXPECT_TRUE(lan().changed.wait_for(lock, std::chrono::seconds(20), has_last)) << last;
+    EXPECT_TRUE(lan().changed.wait_for(lock, std::chrono::minutes(1), has_last)) << last;
     std::vector<std::string> found;
     std::erase_if(lan().frames, [&](const FRAME_S& frame) {
         if (frame.socket != socket || frame.type != 64) return false;

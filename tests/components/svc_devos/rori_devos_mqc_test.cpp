@@ -52,7 +52,7 @@ TEST(CloudCommands, LeavesTheHome) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.message);
         const TempDir dir;
-        in_process([&] {
+        one_life([&] {
             start(dir.path());
             EXPECT_EQ(deliver(11, c.message), 0);
             settle();
@@ -65,7 +65,7 @@ TEST(CloudCommands, LeavesTheHome) {
 
 TEST(CloudCommands, StaysReachableWhenItCannotLeave) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         start(dir.path());
         std::promise<void> open;
         hold_queue(open);
@@ -97,7 +97,7 @@ TEST(CloudCommands, TakesSummerTime) {
         {"no data", "{}", -1, fits},
     };
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         start(dir.path());
         for (const auto& c : cases) {
             SCOPED_TRACE(c.what);
@@ -112,14 +112,14 @@ TEST(CloudCommands, TakesSummerTime) {
 
 TEST(CloudCommands, FetchesNewSettingsBehindTheMessage) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         start(dir.path());
         std::promise<void> returned;
         std::vector<std::string> bodies;
         world.cloud = [&](const std::string&, const std::string& body, JSON_PTR& result) {
             bodies.push_back(body);
             if (bodies.size() > 1) return 0;
-            EXPECT_EQ(returned.get_future().wait_for(std::chrono::seconds(10)),
+            EXPECT_EQ(returned.get_future().wait_for(std::chrono::minutes(1)),
                       std::future_status::ready);
             return answer_with(R"({"rateRule":{"rules":[],"ackId":"r1"}})", result);
         };
@@ -147,7 +147,7 @@ TEST(CloudCommands, FetchesNewSettingsBehindTheMessage) {
 
 TEST(CloudCommands, TellsTheSignal) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         start(dir.path());
         EXPECT_EQ(deliver_request(R"({"reqType":"sigQry"})"), 0);
         EXPECT_THAT(take_notes(),

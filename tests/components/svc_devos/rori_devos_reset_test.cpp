@@ -54,7 +54,7 @@ TEST(Reset, LeavesTheHomeInEachWay) {
     for (const CASE_S& c : cases) {
         SCOPED_TRACE(c.what);
         const TempDir dir;
-        in_process([&] {
+        one_life([&] {
             bind_to_home(dir.path());
             world.online = c.online;
             ASSERT_EQ(c.leave(c.request), 0);
@@ -81,7 +81,7 @@ TEST(Reset, LeavesTheHomeInEachWay) {
             EXPECT_EQ(get_last_reset_region(region) == 0, c.type == 0);
             EXPECT_EQ(region, c.type == 0 ? "AY" : "");
         });
-        in_process([&] {
+        one_life([&] {
             boot(dir.path());
             EXPECT_EQ(rori_svc_devos_get_state(), DEVOS_STATE_UNACTIVE);
             EXPECT_EQ(count_notes("event dev.reset 4"), 0);
@@ -96,7 +96,7 @@ TEST(Reset, OfTwoRequestsTheOneThatClearsMoreCounts) {
     for (const auto& [first, second] : {std::pair<LEAVE, LEAVE>(gw_unregister, gw_unactive),
                                         std::pair<LEAVE, LEAVE>(gw_unactive, gw_unregister)}) {
         const TempDir dir;
-        in_process([&] {
+        one_life([&] {
             bind_to_home(dir.path());
             std::promise<void> asked, answer;
             ASSERT_EQ(tal_workq_schedule(WORKQ_SYSTEM,
@@ -119,8 +119,8 @@ TEST(Reset, OfTwoRequestsTheOneThatClearsMoreCounts) {
 // Then only the store knows which home it leaves.
 TEST(Reset, WorksBeforeTheDeviceOsHasStarted) {
     const TempDir dir;
-    in_process([&] { bind_to_home(dir.path()); });
-    in_process([&] {
+    one_life([&] { bind_to_home(dir.path()); });
+    one_life([&] {
         power_on(dir.path());
         ASSERT_EQ(gw_unregister({}), 0);
         settle();
@@ -135,7 +135,7 @@ TEST(Reset, WorksBeforeTheDeviceOsHasStarted) {
 // has heard of it, the next start has to make good.
 TEST(Reset, LeavesAMarkUntilEverybodyKnows) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         bind_to_home(dir.path());
         std::string mark;
         ASSERT_EQ(gw_reset(GW_RESET_LOCAL_FACTORY, 0), 0);
@@ -148,7 +148,7 @@ TEST(Reset, LeavesAMarkUntilEverybodyKnows) {
 
 TEST(Reset, GoesOnWhenTheStoreTakesNothing) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         bind_to_home(dir.path());
         std::filesystem::remove_all(dir.path());
         ASSERT_EQ(gw_unactive({1, 0}), 0);

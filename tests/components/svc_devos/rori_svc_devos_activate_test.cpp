@@ -65,7 +65,7 @@ TEST(Activation, TellsHowItEnded) {
     for (const CASE_S& c : cases) {
         SCOPED_TRACE(c.what);
         const TempDir dir;
-        in_process([&] {
+        one_life([&] {
             boot(dir.path());
             (void)take_notes();
             world.cloud = [&](const std::string&, const std::string&, JSON_PTR& result) {
@@ -104,7 +104,7 @@ TEST(Activation, TellsHowItEnded) {
 
 TEST(Activation, WaitsForANetworkAsLongAsItTakes) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         boot(dir.path());
         world.link_up = false;
         world.cloud = [](const std::string&, const std::string&, JSON_PTR& result) {
@@ -127,7 +127,7 @@ TEST(Activation, WaitsForANetworkAsLongAsItTakes) {
 // the activation again.
 TEST(Activation, OutlivesAFullQueue) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         boot(dir.path());
         bind("AYabcdefghprod");  // the cloud is away
         settle();
@@ -155,13 +155,13 @@ TEST(Activation, StaysInTheHomeWhoeverAsks) {
         EXPECT_EQ(body.find("stranger"), std::string::npos);
         return answer_with(activation_answer("1"), result);
     };
-    in_process([&] {
+    one_life([&] {
         boot(dir.path());
         world.cloud = cloud;
         bind("AYabcdefghprod");
         settle();
     });
-    in_process([&] {
+    one_life([&] {
         DEVOS_INIT_PARAM_S firmware = this_firmware();
         firmware.product_key = "product2";
         firmware.sw_ver = "1.0.1";
@@ -192,7 +192,7 @@ TEST(Activation, StaysInTheHomeWhoeverAsks) {
 // counts.
 TEST(Activation, StoresOneAnswerWhenTwoRequestsMeet) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         boot(dir.path());
         (void)take_notes();
         std::promise<void> asked;
@@ -232,7 +232,7 @@ TEST(Activation, StoresOneAnswerWhenTwoRequestsMeet) {
 // Phones, links and the cloud know nothing of each other.
 TEST(Activation, SucceedsOnceWhoeverCallsWhen) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         boot(dir.path());
         std::atomic<int> requests = 0;
         world.cloud = [&](const std::string&, const std::string&, JSON_PTR& result) {
@@ -269,7 +269,7 @@ TEST(Activation, SucceedsOnceWhoeverCallsWhen) {
 
 TEST(Activation, EndsWithAReset) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         boot(dir.path());
         bind("AYabcdefghprod");  // the cloud is away
         settle();
@@ -285,7 +285,7 @@ TEST(Activation, EndsWithAReset) {
 
 TEST(Activation, ObeysAResetThatTheGatewayMissed) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         boot(dir.path());
         set_gw_active_stat(GW_STAT_UNACTIVE);
         (void)take_notes();
@@ -312,7 +312,7 @@ TEST(Activation, ObeysAResetThatTheGatewayMissed) {
 // The whole activation data comes at once; a second request completes it.
 TEST(Activation, TakesWholeDataAndCompletesItLater) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         boot(dir.path());
         world.cloud = [](const std::string&, const std::string&, JSON_PTR&) { return 0; };
         LINK_ACTIVATE_S request;

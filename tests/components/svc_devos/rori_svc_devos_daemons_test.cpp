@@ -61,7 +61,7 @@ void start(const std::string& folder, bool has_all = false) {
 
 TEST(Daemons, StartWhatIsDueOnceThereIsANetwork) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         world.link_up = false;
         start(dir.path());
         EXPECT_THAT(fire(), IsEmpty());
@@ -73,13 +73,13 @@ TEST(Daemons, StartWhatIsDueOnceThereIsANetwork) {
         settle();
         EXPECT_EQ(calls.count(VERSIONS), 0u);  // waits for the broker
     });
-    in_process([&] {
+    one_life([&] {
         start(dir / "2", true);
         EXPECT_THAT(fire(), ElementsAre(5000, 10000, 10000));
         EXPECT_EQ(rori_svc_devos_daemons_start(), 0);
         settle();
     });
-    in_process([&] {  // the link comes up right after it was found down
+    one_life([&] {  // the link comes up right after it was found down
         world.link_up = false;
         world.on_net_stat = [] { ty_publish_event("link.up"); };
         start(dir / "3", true);
@@ -89,7 +89,7 @@ TEST(Daemons, StartWhatIsDueOnceThereIsANetwork) {
 
 TEST(Daemons, RepeatWhatFailsAsLongAsItMakesSense) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         start(dir.path());
         uint64_t longest = 0;
         for (int round = 1; round <= 60; ++round) {
@@ -112,7 +112,7 @@ TEST(Daemons, RepeatWhatFailsAsLongAsItMakesSense) {
 
 TEST(Daemons, ReportVersionsUntilTheCloudHasTheLatest) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         start(dir.path());
         const std::vector<GW_ATTACH_ATTR_S> old = {{1, "1.0.0", ""}};
         const std::vector<GW_ATTACH_ATTR_S> now = {{1, "1.0.1", ""}};
@@ -155,7 +155,7 @@ TEST(Daemons, StoreAPskKeyThatFits) {
     for (const size_t size : {64, 65}) {
         SCOPED_TRACE(size);
         const TempDir dir;
-        in_process([&] {
+        one_life([&] {
             const std::string key(size, 'k');
             answers[PSK_KEY] = R"({"pskKey":")" + key + R"("})";
             start(dir.path());
@@ -193,7 +193,7 @@ TEST(Daemons, TakeTheCloudsSettings) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         const TempDir dir;
-        in_process([&] {
+        one_life([&] {
             answers[SETTINGS] = c.answer;
             answers[SETTINGS_ACK] = "{}";
             answers[RESET_REASON] = "{}";

@@ -44,7 +44,7 @@ int stored_stat() {
 
 TEST(DevOs, LivesFromTheFirstStartToTheHome) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         boot(dir.path());
         EXPECT_THAT(take_notes(), ElementsAre("timers reset", "event dev.reset 4",
                                               "event dev.reset.gw 4", "status 2", "event dev.init",
@@ -62,7 +62,7 @@ TEST(DevOs, LivesFromTheFirstStartToTheHome) {
                                 "mqtt start", "timers", "upgrade", "daemons", "event dev.run"));
         EXPECT_EQ(uni_get_time_zone_seconds(), 3600);
     });
-    in_process([&] {  // the second start needs no cloud
+    one_life([&] {  // the second start needs no cloud
         boot(dir.path());
         auto notes = take_notes();
         EXPECT_EQ(std::erase(notes, "links opened 1"), 1u);
@@ -97,7 +97,7 @@ void change_ai(const std::function<void(GW_AI&)>& change) {
 
 // The next start, and what follows once the cloud is back some rounds later.
 void expect_return_to_home(const std::string& folder, const DEVOS_INIT_PARAM_S& firmware) {
-    in_process([&] {
+    one_life([&] {
         boot(folder, firmware);
         for (int second = 0; second < 25; ++second) {
             const auto next = fire_timers();
@@ -114,7 +114,7 @@ void expect_return_to_home(const std::string& folder, const DEVOS_INIT_PARAM_S& 
         EXPECT_EQ(count_notes("event dev.run"), 1);
         EXPECT_EQ(stored_di().pk, firmware.product_key);
     });
-    in_process([&] {  // from now on without the cloud
+    one_life([&] {  // from now on without the cloud
         boot(folder, firmware);
         EXPECT_EQ(rori_svc_devos_get_state(), DEVOS_STATE_ACTIVE);
         EXPECT_EQ(get_gw_dev_id(), "id1");
@@ -124,14 +124,14 @@ void expect_return_to_home(const std::string& folder, const DEVOS_INIT_PARAM_S& 
 
 TEST(DevOs, StoresANewDataVersionOnlyAfterTheOthersHaveFollowed) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         bind_to_home(dir.path());
         GW_DI di = stored_di();
         di.cadv = "1.0.2";
         ASSERT_EQ(wd_gw_desc_if_write(di), 0);
     });
     for (const int result : {-1, 0})
-        in_process([&] {
+        one_life([&] {
             std::string seen;
             (void)ty_subscribe_event("cad.update", "test", [&](void*) {
                 seen = stored_di().cadv;
@@ -183,12 +183,12 @@ TEST(DevOs, KeepsTheHomeWhateverIsLost) {
         const TempDir dir;
         DEVOS_INIT_PARAM_S firmware = this_firmware();
         if (row.firmware) row.firmware(firmware);
-        in_process([&] {
+        one_life([&] {
             bind_to_home(dir.path());
             ASSERT_EQ(wd_common_write("kv.meta.report", "{}"), 0);
             if (row.damage) row.damage();
         });
-        in_process([&] {
+        one_life([&] {
             boot(dir.path(), firmware);
             EXPECT_EQ(rori_svc_devos_get_state(), row.state);
             EXPECT_EQ(stored_stat(), row.stat);
@@ -210,10 +210,10 @@ TEST(DevOs, RunsOnWithTheOldKeysWhenTheCloudRefusesNewOnes) {
     DEVOS_INIT_PARAM_S firmware = this_firmware();
     firmware.product_key = "product2";
     firmware.sw_ver = "1.0.1";
-    in_process([&] { bind_to_home(dir.path()); });
+    one_life([&] { bind_to_home(dir.path()); });
     // The second time it had taken them, but the answer got lost.
     for (const char* name : {"1", "2"})
-        in_process([&] {
+        one_life([&] {
             SCOPED_TRACE(name);
             power_on(dir.path());
             world.cloud = [&](const std::string& api, const std::string&, JSON_PTR& result) {
@@ -233,7 +233,7 @@ TEST(DevOs, RunsOnWithTheOldKeysWhenTheCloudRefusesNewOnes) {
             EXPECT_EQ(wd_common_read("is_stride", mark), 0);
             EXPECT_STREQ(mark.c_str(), "1") << "the next start tries again";
         });
-    in_process([&] {  // a reset was cut off behind its first record
+    one_life([&] {  // a reset was cut off behind its first record
         power_on(dir.path());
         ASSERT_EQ(wd_gw_wsm_write({}), 0);
         ASSERT_EQ(rori_svc_devos_init(this_firmware()), 0);
@@ -254,7 +254,7 @@ TEST(DevOs, GoesOnWithAnActivationThatWasBegun) {
     for (const auto& row : rows) {
         SCOPED_TRACE(row.state);
         const TempDir dir;
-        in_process([&] {
+        one_life([&] {
             bind_to_home(dir.path());
             GW_WSM wsm;
             ASSERT_EQ(wd_gw_wsm_read(wsm), 0);
@@ -262,7 +262,7 @@ TEST(DevOs, GoesOnWithAnActivationThatWasBegun) {
             wsm.is_auto_connect = row.reconnect;
             ASSERT_EQ(wd_gw_wsm_write(wsm), 0);
         });
-        in_process([&] {
+        one_life([&] {
             boot(dir.path());
             EXPECT_EQ(rori_svc_devos_get_state(), row.state);
             EXPECT_EQ(count_notes(row.state == DEVOS_STATE_UNACTIVE ? "links opened 7"
@@ -276,7 +276,7 @@ TEST(DevOs, GoesOnWithAnActivationThatWasBegun) {
 
 TEST(DevOs, RefusesWhatItCannotStartWith) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         power_on(dir.path());
         DEVOS_INIT_PARAM_S bad = this_firmware();
         bad.sw_ver = "1.x";
@@ -290,7 +290,7 @@ TEST(DevOs, RefusesWhatItCannotStartWith) {
         EXPECT_EQ(get_gw_cntl()->ext_stat, GW_EXT_INVALID);
         EXPECT_THAT(take_notes(), ElementsAre());
     });
-    in_process([&] {  // unreadable is not the same as unactivated
+    one_life([&] {  // unreadable is not the same as unactivated
         power_on(dir.path());
         ASSERT_EQ(wd_common_write("gw_wsm", "{"), 0);
         EXPECT_NE(rori_svc_devos_init(this_firmware()), 0);

@@ -66,7 +66,7 @@ TEST(MetaReport, TellsOnlyWhatChanged) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         const TempDir dir;
-        in_process([&] {
+        one_life([&] {
             start(dir.path());
             ASSERT_EQ(update(c.before), 0);
             EXPECT_THAT(reports(), ElementsAre(all(c.before)));
@@ -81,13 +81,13 @@ TEST(MetaReport, TellsOnlyWhatChanged) {
 
 TEST(MetaReport, RemembersOverARestartAndForgetsAtAReset) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         start(dir.path());
         EXPECT_EQ(update(R"({"secureVersion":"1.0.0"})"), 0);
         EXPECT_EQ(reports().size(), 1u);
         EXPECT_EQ(stored(), R"({"metas":{"secureVersion":"1.0.0"}})");
     });
-    in_process([&] {
+    one_life([&] {
         start(dir.path());
         EXPECT_EQ(update(R"({"secureVersion":"1.0.0"})"), 0);
         EXPECT_THAT(reports(), IsEmpty());
@@ -98,7 +98,7 @@ TEST(MetaReport, RemembersOverARestartAndForgetsAtAReset) {
         EXPECT_EQ(stored(), "");
         ASSERT_EQ(wd_common_write("kv.meta.report", "{damaged"), 0);
     });
-    in_process([&] {
+    one_life([&] {
         start(dir.path());
         EXPECT_EQ(update(R"({"secureVersion":"1.0.0"})"), 0);
         EXPECT_EQ(reports().size(), 1u);
@@ -107,7 +107,7 @@ TEST(MetaReport, RemembersOverARestartAndForgetsAtAReset) {
 
 TEST(MetaReport, KeepsWhatChangesDuringAReport) {
     const TempDir dir;
-    in_process([&] {
+    one_life([&] {
         start(dir.path());
         int requests = 0;
         world.cloud = [&](const std::string&, const std::string& body, JSON_PTR&) {

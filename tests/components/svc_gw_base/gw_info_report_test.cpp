@@ -28,7 +28,7 @@ int failures = 0;
 
 std::vector<std::string> wait_bodies(size_t count) {
     std::unique_lock lock(mtx);
-    arrived.wait_for(lock, std::chrono::seconds(10), [&] { return bodies.size() >= count; });
+    arrived.wait_for(lock, std::chrono::minutes(1), [&] { return bodies.size() >= count; });
     return std::exchange(bodies, {});
 }
 

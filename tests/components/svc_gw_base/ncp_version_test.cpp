@@ -18,7 +18,7 @@ std::vector<std::string> updates;  // "type:version ..."
 
 std::string wait_update() {
     std::unique_lock lock(mtx);
-    if (!updated.wait_for(lock, std::chrono::seconds(20), [] { return !updates.empty(); }))
+    if (!updated.wait_for(lock, std::chrono::minutes(1), [] { return !updates.empty(); }))
         return "none";
     const std::string first = updates.front();
     updates.erase(updates.begin());

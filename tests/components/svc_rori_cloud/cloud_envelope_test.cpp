@@ -2,19 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include "hex_bytes.h"
 #include "svc_rori_cloud/cloud_cipher.h"
 
 namespace {
 
 constexpr const char* LOCAL = "LocalKey01234567";
 const std::string IV("\x00\x01\x02\x03\x04\x05\x06\x07\x08\x09\x0a\x0b", 12);
-
-std::string from_hex(std::string_view hex) {
-    std::string out;
-    for (size_t i = 0; i + 1 < hex.size(); i += 2)
-        out += static_cast<char>(std::stoi(std::string(hex.substr(i, 2)), nullptr, 16));
-    return out;
-}
 
 // What a message on the wire looks like, byte for byte.
 void expect_wire(const PROTOCOL_HEAD_S& head, const std::string& key, const std::string& text,

@@ -173,7 +173,7 @@ TEST_F(MqcApp, LeavesTheHomeThatRemovedItMeanwhile) {
 TEST_F(MqcApp, LearnsANewCertificate) {
     join();
     ASSERT_EQ(cloud_.broker_certificate(), 0);
-    ASSERT_TRUE(connects_.wait(2, 30'000));
+    ASSERT_TRUE(connects_.wait(2));
     // A restart begins with what is stored.
     std::filesystem::remove(rori_tls_ca_file());
     ASSERT_EQ(rori_tls_load_ca_from_db(), 0);

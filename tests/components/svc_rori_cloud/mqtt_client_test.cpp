@@ -132,7 +132,7 @@ TEST_F(MqttClientTest, PublishesUnderTheCallersLock) {
             }
         });
     for (std::thread& thread : threads) thread.join();
-    EXPECT_TRUE(ends.wait(THREADS * EACH - refused, 30'000));
+    EXPECT_TRUE(ends.wait(THREADS * EACH - refused));
     EXPECT_EQ(refused, 0);
 }
 

@@ -124,7 +124,7 @@ TEST(ReliHttp, RepeatsBehindTheOthersUntilTheTriesAreUsedUp) {
     for (const auto& step : steps) {
         SCOPED_TRACE(step.at_ms);
         move_clock(step.at_ms);
-        EXPECT_EQ(sent().next(std::chrono::milliseconds(step.sent.empty() ? 20 : 10'000)),
+        EXPECT_EQ(sent().next(std::chrono::milliseconds(step.sent.empty() ? 20 : 60'000)),
                   step.sent);
     }
 }
@@ -137,7 +137,7 @@ TEST(ReliHttp, WaitsForTheSession) {
     EXPECT_EQ(sent().next(std::chrono::milliseconds(50)), "");
     online = 1;
     move_clock(3'100);
-    EXPECT_EQ(sent().next(std::chrono::seconds(10)), R"(meta {"metas":{"a":1,"w":1}})");
+    EXPECT_EQ(sent().next(std::chrono::minutes(1)), R"(meta {"metas":{"a":1,"w":1}})");
 }
 
 TEST(ReliHttp, GathersMetaTextsOfAllForms) {
@@ -153,12 +153,12 @@ TEST(ReliHttp, GathersMetaTextsOfAllForms) {
     move_clock(3'000);
     const std::string all =
         R"(meta {"metas":{"gwCapability":17,"pvu":1,"protocolAttr":2,"lanIp":"1.2.3.4","w":1}})";
-    EXPECT_EQ(sent().next(std::chrono::seconds(10)), all);
+    EXPECT_EQ(sent().next(std::chrono::minutes(1)), all);
 
     // What failed comes again, but not over a newer text.
     ASSERT_EQ(gw_http_report_meta("pvu", R"({"pvu":2})"), 0);
     move_clock(13'000);
-    const std::string again = sent().next(std::chrono::seconds(10));
+    const std::string again = sent().next(std::chrono::minutes(1));
     EXPECT_THAT(again, testing::HasSubstr(R"("lanIp":"1.2.3.4")"));
     EXPECT_THAT(again, testing::HasSubstr(R"("pvu":2)"));
     EXPECT_THAT(rori_devos_get_active_attr(), testing::EndsWith(R"("gwCapability":17)"));

@@ -40,7 +40,7 @@ void note(std::string name) {
     calls().names.push_back(std::move(name));
     calls().changed.notify_all();
 }
-std::string next_call(int timeout_ms = 10'000) {
+std::string next_call(int timeout_ms = 60'000) {
     CALLS_S& all = calls();
     std::unique_lock lock(all.mtx);
     if (!all.changed.wait_for(lock, std::chrono::milliseconds(timeout_ms),

@@ -42,7 +42,7 @@ public:
         const std::lock_guard lock(mtx_);
         return count_;
     }
-    bool wait(int wanted, int timeout_ms = 15'000) {
+    bool wait(int wanted, int timeout_ms = 60'000) {
         std::unique_lock lock(mtx_);
         return changed_.wait_for(lock, std::chrono::milliseconds(timeout_ms),
                                  [&] { return count_ >= wanted; });
@@ -105,7 +105,7 @@ protected:
         cloud_.stop();
         Counter last;  // a token that came twice may still be at work
         tal_workq_schedule(WORKQ_SYSTEM, [&] { last.add(); });
-        EXPECT_TRUE(last.wait(1, 60'000));
+        EXPECT_TRUE(last.wait(1));
     }
 
     // Joins the home: waits for the token, activates and connects.

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "hex_bytes.h"
 #include "lan/gw_ty_lan_frame.h"
 #include "lan/lan_frame_types.h"
 #include "lan/lan_keys.h"
@@ -26,11 +27,6 @@ namespace {
 constexpr char KEY[] = "0123456789abcdef";
 constexpr char OTHER_KEY[] = "fedcba9876543210";
 constexpr char VALUES[] = R"({"dps":{"1":true}})";
-
-std::string hex(std::string digits) {
-    std::erase(digits, ' ');
-    return std::string(text_of(uni_ascs_to_hex(digits)));
-}
 
 std::string packed(const char* pv, uint32_t seq, uint32_t type, const char* text,
                    std::string_view key) {
@@ -61,26 +57,27 @@ std::string header(const char* pv) {
 
 TEST(LpcFrames, WritesTheBytesThatDevicesExpect) {
     EXPECT_EQ(packed("3.3", 100, LAN_TYPE_COMMAND, VALUES, KEY),
-              hex("000055aa 00000064 00000007 00000047 332e33 00000000 00000007 00000000"
-                  "c27ee03f8be481e63320de7dc6eb4296 63b24a59ee099bd2f7b35626f9034f79"
-                  "03000aeb4ff51d29188f82e4a162a1f6 f22c187f 0000aa55"));
+              from_hex("000055aa 00000064 00000007 00000047 332e33 00000000 00000007 00000000"
+                       "c27ee03f8be481e63320de7dc6eb4296 63b24a59ee099bd2f7b35626f9034f79"
+                       "03000aeb4ff51d29188f82e4a162a1f6 f22c187f 0000aa55"));
     EXPECT_EQ(packed("3.3", 101, LAN_TYPE_HEARTBEAT, "", KEY),
-              hex("000055aa 00000065 00000009 00000008 7367c8c9 0000aa55"));
+              from_hex("000055aa 00000065 00000009 00000008 7367c8c9 0000aa55"));
 
     std::string session;
     ASSERT_EQ(lan_session_key("3.4", KEY, "aaaaaaaabbbbbbbb", "0011223344556677", session), 0);
     EXPECT_EQ(cloud_hex(session), "ad4d93f0f78d3ddeaaff67ba17d09be3");
     const std::string command = packed("3.4", 100, LAN_TYPE_COMMAND, VALUES, session);
-    EXPECT_THAT(command, testing::StartsWith(hex("000055aa 00000064 00000007 00000074"
-                                                 "26f4339eca32fda396967d6e34ee9598")));
-    EXPECT_THAT(command, testing::EndsWith(hex("5ff566852c9202e31d9ce2a7b1f6f680dfbebb0502ee5b65"
-                                               "15681904f7fd56ce 0000aa55")));
+    EXPECT_THAT(command, testing::StartsWith(from_hex("000055aa 00000064 00000007 00000074"
+                                                      "26f4339eca32fda396967d6e34ee9598")));
+    EXPECT_THAT(command,
+                testing::EndsWith(from_hex("5ff566852c9202e31d9ce2a7b1f6f680dfbebb0502ee5b65"
+                                           "15681904f7fd56ce 0000aa55")));
     LPC_FRAME_S answer;
     ASSERT_EQ(
         lpc_unpack_frame(*lpc_protocol_find("3.4"),
-                         hex("000055aa 00000064 00000007 00000028 00000000"
-                             "5e62c2a86a693d25b44055361fb61884a5857a736a1d1bfa741c142a85e421b2"
-                             "0000aa55"),
+                         from_hex("000055aa 00000064 00000007 00000028 00000000"
+                                  "5e62c2a86a693d25b44055361fb61884a5857a736a1d1bfa741c142a85e421b2"
+                                  "0000aa55"),
                          session, answer),
         0);
     EXPECT_EQ(answer.seq, 100u);
@@ -88,7 +85,7 @@ TEST(LpcFrames, WritesTheBytesThatDevicesExpect) {
     LPV35_FRAME_S newest;
     ASSERT_EQ(lpv35_frame_parse(KEY, packed("3.5", 100, LAN_TYPE_COMMAND_NEW, VALUES, KEY), newest),
               0);
-    EXPECT_EQ(newest.data, hex("332e35 00000000 00000007 00000001") +
+    EXPECT_EQ(newest.data, from_hex("332e35 00000000 00000007 00000001") +
                                R"({"protocol":5,"t":1700000000,"data":{"dps":{"1":true}}})");
 }
 

@@ -1,27 +1,17 @@
 // The service of the LAN's devices.
-#include <chrono>
-#include <condition_variable>
-#include <mutex>
 
 #include "lan_device/rori_lan_dev.h"
 #include "runtime/steps.h"
 #include "tests/home/test_panel/panel.h"
+#include "tests/home/test_panel/report_count.h"
 
 namespace {
 
 // Never destroyed: the service's threads outlive `main`.
-struct REPORTS_S {
-    std::mutex mtx;  // guards the count
-    std::condition_variable came;
-    uint64_t count = 0;
-}& reports = *new REPORTS_S;
+ReportCount& reports = *new ReportCount;
 
 void on_report(const std::string& id, const std::string& json) {
-    {
-        const std::lock_guard lock(reports.mtx);
-        reports.count++;
-    }
-    reports.came.notify_all();
+    reports.add();
     panel_print("lan report " + id + ' ' + json);
 }
 
@@ -62,14 +52,7 @@ void do_send(const WORDS& args, std::ostream&) {
 
 // Prints the microseconds to the next report.
 void do_time(const WORDS& args, std::ostream& out) {
-    using namespace std::chrono;
-    std::unique_lock lock(reports.mtx);
-    const uint64_t before = reports.count;
-    const auto begin = steady_clock::now();
-    do_send(args, out);
-    if (!reports.came.wait_for(lock, 10s, [&] { return reports.count > before; }))
-        command_fail("no report");
-    out << duration_cast<microseconds>(steady_clock::now() - begin).count();
+    out << reports.time_us([&] { do_send(args, out); });
 }
 
 void do_scene(const WORDS& args, std::ostream&) {

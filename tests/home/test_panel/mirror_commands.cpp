@@ -1,8 +1,5 @@
 // The mirror of the home: its lists, its events, and commands through it.
 #include <algorithm>
-#include <chrono>
-#include <condition_variable>
-#include <mutex>
 
 #include "runtime/event_bus.h"
 #include "runtime/uni_text.h"
@@ -11,15 +8,12 @@
 #include "svc_ctrl_center/api/views.h"
 #include "svc_ctrl_center/ctrl_events.h"
 #include "tests/home/test_panel/panel.h"
+#include "tests/home/test_panel/report_count.h"
 
 namespace {
 
 // Never destroyed: the mirror's threads outlive `main`.
-struct REPORTS_S {
-    std::mutex mtx;  // guards the count
-    std::condition_variable came;
-    uint64_t count = 0;
-}& reports = *new REPORTS_S;
+ReportCount& reports = *new ReportCount;
 
 std::string text_of(const TY_CTRL_DP_VALUE& value) {
     if (const auto* on = std::get_if<bool>(&value)) return *on ? "true" : "false";
@@ -28,11 +22,7 @@ std::string text_of(const TY_CTRL_DP_VALUE& value) {
 }
 
 std::string on_report(const TY_CTRL_DP_EVENT_S& event) {
-    {
-        const std::lock_guard lock(reports.mtx);
-        reports.count++;
-    }
-    reports.came.notify_all();
+    reports.add();
     std::string line = event.dev_id;
     for (const TY_CTRL_STD_DP_S& dp : event.dps)
         line += ' ' + dp.std_code + '=' + text_of(dp.value);
@@ -81,17 +71,10 @@ void do_send(const WORDS& args, std::ostream&) {
 
 // Each value after the report of the one before. Prints the microseconds that the last has taken.
 void do_time(const WORDS& args, std::ostream& out) {
-    using namespace std::chrono;
-    steady_clock::time_point begin;
-    std::unique_lock lock(reports.mtx);
-    for (const std::string& value : std::span(args).subspan(2)) {
-        const uint64_t before = reports.count;
-        begin = steady_clock::now();
-        do_send({args[0], args[1], value}, out);
-        if (!reports.came.wait_for(lock, 10s, [&] { return reports.count > before; }))
-            command_fail("no report");
-    }
-    out << duration_cast<microseconds>(steady_clock::now() - begin).count();
+    int64_t last_us = 0;
+    for (const std::string& value : std::span(args).subspan(2))
+        last_us = reports.time_us([&] { do_send({args[0], args[1], value}, out); });
+    out << last_us;
 }
 
 void do_hide(const WORDS& args, std::ostream&) {

@@ -6,11 +6,10 @@
 #include <vector>
 
 #include "runtime/uni_codec.h"
+#include "tests/hex_bytes.h"
 
 inline std::vector<uint8_t> hex(std::string_view text) {
-    std::string digits(text);
-    std::erase(digits, ' ');
-    return uni_ascs_to_hex(digits);
+    return hex_bytes(text);
 }
 
 inline std::string hex_text(std::span<const uint8_t> bytes) {

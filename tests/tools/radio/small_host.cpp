@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "runtime/uni_codec.h"
+#include "tests/hex_bytes.h"
 
 namespace {
 
@@ -15,9 +16,7 @@ HEX byte(size_t number) {
 }  // namespace
 
 RADIO_BYTES bin(std::string_view digits) {
-    std::string packed(digits);
-    std::erase(packed, ' ');
-    return uni_ascs_to_hex(packed);
+    return hex_bytes(digits);
 }
 
 HEX hex(std::span<const uint8_t> bytes) {

@@ -49,11 +49,6 @@ SENT_S run(uint32_t uddd, const Z3_CMD_S& cmd) {
 
 }  // namespace
 
-BYTES hex(std::string text) {
-    std::erase(text, ' ');
-    return uni_ascs_to_hex(text);
-}
-
 std::ostream& operator<<(std::ostream& out, const SENT_S& sent) {
     return out << '"' << sent.frames << "\", " << sent.result;
 }

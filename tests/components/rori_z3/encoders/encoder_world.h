@@ -9,6 +9,7 @@
 
 #include <set>
 
+#include "hex_bytes.h"
 #include "rori_z3/command/data_down.h"
 #include "rori_z3/needs.h"
 #include "smart_frame/dp_model.h"
@@ -31,7 +32,6 @@ extern ENCODER_WORLD_S world;
 
 using BYTES = std::vector<uint8_t>;
 using DPS = std::vector<OBJ_DP_S>;
-BYTES hex(std::string text);  // may have blanks
 
 inline OBJ_DP_S flag(uint8_t id, int32_t value) {
     return dp_make(id, PROP_BOOL, value);

@@ -18,7 +18,7 @@ TEST(LightScenes, PackToTheirBytesAndBack) {
     const std::string scene = "05" + COLOUR_UNIT + WHITE_UNIT;
     BYTES record;
     ASSERT_EQ(__zip_DimmableLight_SceneStr(scene, record), 0);
-    EXPECT_EQ(record, hex("05 02  c6 c6 68 d0 e8 f4 00 00  0e 0d 00 03 00 00 64 e8"));
+    EXPECT_EQ(record, hex_bytes("05 02  c6 c6 68 d0 e8 f4 00 00  0e 0d 00 03 00 00 64 e8"));
 
     std::string all_modes = "ff", back;
     for (const char mode : std::string("01233210"))
@@ -46,7 +46,7 @@ TEST(LightScenes, RefuseWhatIsNoScene) {
                                "05 00 46 c6 69 d0 e8 f4 00 00",     // hue 361
                                "05 00 46 46 68 d0 e9 f4 00 00"}) {  // saturation 1001
         std::string text;
-        EXPECT_EQ(rori_z3_light_unit_decode(hex(record), text), -1) << record;
+        EXPECT_EQ(rori_z3_light_unit_decode(hex_bytes(record), text), -1) << record;
     }
 }
 
@@ -54,7 +54,7 @@ TEST(LightScenes, OfOneColourAreTheirDigits) {
     BYTES record;
     std::string back;
     ASSERT_EQ(SingleColorSceneStr("01020A03E80064", record), 0);
-    EXPECT_EQ(record, hex("01 02 0a 03 e8 00 64"));
+    EXPECT_EQ(record, hex_bytes("01 02 0a 03 e8 00 64"));
     ASSERT_EQ(rori_z3_light_unit_encode(record, back), 0);
     EXPECT_EQ(back, "01020a03e80064");
 
@@ -84,12 +84,12 @@ TEST(MixLight, IsPackedOnlyWhenWhole) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.data);
         BYTES packed;
-        const BYTES wanted = hex(c.packed ? c.packed : "");
-        EXPECT_EQ(zip_MixLight_SceneStr(hex(c.data), packed, 64),
+        const BYTES wanted = hex_bytes(c.packed ? c.packed : "");
+        EXPECT_EQ(zip_MixLight_SceneStr(hex_bytes(c.data), packed, 64),
                   c.packed ? int(wanted.size()) : -22);
         EXPECT_EQ(packed, wanted);
     }
-    for (BYTES cut = hex(both), packed; !cut.empty();) {
+    for (BYTES cut = hex_bytes(both), packed; !cut.empty();) {
         cut = BYTES(cut.begin(), cut.end() - 1);
         EXPECT_EQ(zip_MixLight_SceneStr(cut, packed, 64), cut.size() < 4 ? -1 : -22) << cut.size();
     }

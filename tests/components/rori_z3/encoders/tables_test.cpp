@@ -254,10 +254,10 @@ TEST(Encoders, PassRawDpsOn) {
 }
 
 TEST(Encoders, KeepTheMixLightThatWasSound) {
-    const BYTES data = hex("0007 010102 323201 03e8 01f4 0000");
+    const BYTES data = hex_bytes("0007 010102 323201 03e8 01f4 0000");
     BYTES kept;
     EXPECT_EQ(send_raw(0x200B07, 36, data), SENT_S{"1 0300 e3 00074359643200"});
-    EXPECT_EQ(send_raw(0x200B07, 36, hex("0008 010102 323201 03e8")), (SENT_S{"", -1}));
+    EXPECT_EQ(send_raw(0x200B07, 36, hex_bytes("0008 010102 323201 03e8")), (SENT_S{"", -1}));
     ASSERT_EQ(ceilinglight_get_mixlight(DEVICE, kept), 0);
     EXPECT_EQ(kept, data);
 }

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "gw_cntl/gw_cntl.h"
+#include "hex_bytes.h"
 #include "rori_z3/frames/entry.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/needs.h"
@@ -84,8 +85,7 @@ SERVICE_WORLD_S& service_world() {
 }
 
 BYTES bin(std::string digits) {
-    std::erase(digits, ' ');
-    return uni_ascs_to_hex(digits);
+    return hex_bytes(digits);
 }
 std::string hex(std::span<const uint8_t> bytes) {
     return uni_hex_to_ascs(bytes);
