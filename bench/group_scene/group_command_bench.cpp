@@ -10,7 +10,9 @@ using namespace std::chrono_literals;
 constexpr uint16_t ON_OFF = 0x0006;
 constexpr size_t LAMPS = 50;
 constexpr int COMMANDS = 21;
-constexpr auto PAUSE = 1100ms;  // the radio takes 9 group frames in 9 s, and loses the next
+// The radio takes 9 group frames in 9 s, and loses the next. Clear of 1.1 s, too: after an
+// idle second the MQTT library sleeps for 100 ms.
+constexpr auto PAUSE = 1600ms;
 
 void make_group(Home& home, const std::string& gid, const std::vector<std::string>& lamps) {
     if (home.cloud.group(gid, lamps) != 0 ||
@@ -24,7 +26,9 @@ TIMES_S measure_group(Home& home, const char* what, const std::string& gid,
     const auto command = [&](int round) {
         std::this_thread::sleep_for(PAUSE);
         const auto begin = std::chrono::steady_clock::now();
-        home.cloud.group_set(gid, 1, round % 2 ? "true" : "false");
+        // Aside: the stand-in waits for its broker's acknowledgement, long after the frame.
+        const std::jthread sender(
+            [&] { home.cloud.group_set(gid, 1, round % 2 ? "true" : "false"); });
         while (const auto frame = home.radio.wait_frame(lamp, ON_OFF))
             if (frame->to == RADIO_TO_E::group)
                 return (std::chrono::steady_clock::now() - begin) / 1.0ms;

@@ -15,6 +15,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int ROUNDS = 31;
+constexpr int MCU_FIRMWARE = 9;
 
 double median_ms(const std::function<bool()>& round) {
     return median(ROUNDS, [&](int) {
@@ -69,7 +70,7 @@ void measure_door(Home& home, StandInPhone& phone, const std::string& door, cons
     home.cloud.delay(0);
 
     std::ofstream("/tmp/image") << std::string(48 * 70, 'x');
-    need(home.gateway.type(mcu + " 1.1.0 /tmp/image"), "the update");
+    need(home.cloud.upgrade(mcu, "/tmp/image", "1.1.0", {MCU_FIRMWARE}) == 0, "the update");
     compare("a door while an MCU takes firmware:", median_ms(report), idle_ms);
     need(eventually([&] { return !home.radio.state(mcu)->file.empty(); }), "the image");
 }
@@ -80,7 +81,7 @@ int main(int argc, char** argv) {
     enter_private_root({argv, argv + argc});
     Home home;
     need(open_new_home(home) && home.configure(R"({"log_level":4})") &&
-             home.gateway.start({program("mcu_updater")}) && join_home(home) &&
+             home.gateway.start({program("fast_master")}) && join_home(home) &&
              home.gateway.wait_log("rori_zigbee_init_commplete_process finish"),
          "the home");
     const std::string door = pair(home, "door"), mcu = pair(home, "mcu");
