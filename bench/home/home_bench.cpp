@@ -1,5 +1,5 @@
 // The table of speeds: the programs `master` and `kembr` in a large home, each figure
-// beside its goal. Takes some five minutes, and wants a quiet machine.
+// beside its goal. Takes some ten minutes, and wants a quiet machine.
 //
 // The home is furnished on the fast clock, and measured on the real one.
 #include <arpa/inet.h>
@@ -27,6 +27,10 @@ constexpr int PRESSES = 41;
 // Longer than the radio's pace, and so long that flow control holds no rule.
 constexpr auto PAUSE = 300ms, RULE_PAUSE = 1200ms;
 constexpr auto SETTLING = 20s, REST = 60s;
+// A store makes its spare copy up to two minutes after a change.
+constexpr auto LAST_SPARE_COPY = 150s;
+// Each product's schema version is settled with the cloud in a step of 5 to 10 s.
+constexpr auto LAST_WRITE_OF_A_START = 10min + LAST_SPARE_COPY;
 constexpr char QUIET[] = R"({"log_level":2})";
 
 void need(bool is_so, const char* what) {
@@ -163,24 +167,47 @@ public:
         return median;
     }
 
-    void print_rest() {
-        Machine* panel = home_.add_panel();
-        need(panel && home_.configure(QUIET, panel->path(PANEL_CONFIG)) &&
-                 panel->program.start({KEMBR}) && home_.join(*panel),
+    // On the fast clock, so that rare writes show too.
+    void print_flash() {
+        home_.gateway.kill();
+        set_rate(CLOCK_FAST);
+        panel_ = home_.add_panel();
+        need(home_.gateway.start({program("fast_master")}) && panel_ &&
+                 home_.configure(QUIET, panel_->path(PANEL_CONFIG)) &&
+                 panel_->program.start({program("fast_kembr")}) && home_.join(*panel_),
              "no panel");
-        std::this_thread::sleep_for(REST);
+        pass(LAST_WRITE_OF_A_START);
 
         const FLASH before = flash();
-        const USAGE_S master = usage_of(home_.gateway), kembr = usage_of(panel->program);
-        std::this_thread::sleep_for(REST);
-        print_usage("master", master, usage_of(home_.gateway));
-        print_usage("kembr", kembr, usage_of(panel->program));
-        print_writes("files written at rest", before);
+        pass(1h);
+        print_writes("files written in an hour at rest", before);
 
         const FLASH at_rest = flash();
-        report_ms();
-        std::this_thread::sleep_for(SETTLING);
+        for (int round = 0; round < PRESSES; round++) {
+            const std::string& light = some_light(round);
+            while (home_.cloud.wait_report(light, 1, 0)) {
+            }
+            need(home_.radio.press(light) == 0 && home_.cloud.wait_report(light, 1), "no report");
+            pass(5s);
+        }
+        pass(LAST_SPARE_COPY);
         print_writes("files written for reports", at_rest);
+        need(home_.cloud.wait_session("panel", HOME_WAIT_MS), "the panel is gone");
+    }
+
+    void print_rest() {
+        home_.gateway.kill();
+        panel_->program.kill();
+        set_rate(1);
+        need(home_.gateway.start({MASTER}) && panel_->program.start({KEMBR}) &&
+                 home_.join(*panel_) && switches(),
+             "no start");
+        std::this_thread::sleep_for(REST);
+
+        const USAGE_S master = usage_of(home_.gateway), kembr = usage_of(panel_->program);
+        std::this_thread::sleep_for(REST);
+        print_usage("master", master, usage_of(home_.gateway));
+        print_usage("kembr", kembr, usage_of(panel_->program));
     }
 
 private:
@@ -189,6 +216,10 @@ private:
     static void set_rate(int rate) {
         setenv(CLOCK_RATE_VARIABLE, std::to_string(rate).c_str(), 1);
         clock_set_rate(rate);
+    }
+
+    static void pass(std::chrono::milliseconds fast) {
+        std::this_thread::sleep_for(fast / CLOCK_FAST);
     }
 
     static FLASH flash() {
@@ -244,6 +275,7 @@ private:
 
     Home home_;
     LARGE_HOME_S made_;
+    Machine* panel_ = nullptr;
     StandInPhone phone_{LAN_NAMESPACE};
 };
 
@@ -270,5 +302,6 @@ int main(int argc, char** argv) {
     const double rule_ms = home.rule_ms();
     row("door to light by a rule, cloud off", rule_ms, "ms");
     row("  against report and command together", rule_ms / (down_ms + up_ms), "times", 1);
+    home.print_flash();
     home.print_rest();
 }
