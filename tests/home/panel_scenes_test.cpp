@@ -66,7 +66,7 @@ TEST_F(PanelScenes, RunOverTheLanAndEndOnceWhateverHappens) {
     ASSERT_TRUE(panel_->hears("lan device " + cloud_.device_id("gw") + " online"));
     home_.cloud_off();
     ASSERT_TRUE(panel().wait_log("mqtt disconnect"));
-    EXPECT_TRUE(blinks_by("scene run blink"));
+    ASSERT_TRUE(blinks_by("scene run blink"));
 
     // The panel's own sends are counted: the LAN and the cloud may both deliver one.
     ASSERT_TRUE(home_.cloud_on());
@@ -79,20 +79,25 @@ TEST_F(PanelScenes, RunOverTheLanAndEndOnceWhateverHappens) {
             return panel_->does("scene run night") && panel().logged("lan scene id:night", run);
         });
     };
-    const auto turns = [&](uint8_t on) {
-        return eventually([&] { return radio_.get("a002", {ON_OFF, 0x0000}) == RADIO_BYTES{on}; });
+    const auto gets_on = [&] {  // a late copy of an earlier "off" may follow at once
+        while (const auto frame = radio_.wait_frame("a002", ON_OFF, HOME_WAIT_MS))
+            if (frame->command() == 1) return true;
+        return false;
+    };
+    const auto is_off = [&] {
+        return eventually([&] { return radio_.get("a002", {ON_OFF, 0x0000}) == RADIO_BYTES{0}; });
     };
 
-    ASSERT_TRUE(begins(1) && turns(1));
+    ASSERT_TRUE(begins(1) && gets_on());
     const int syncs = count_logged(SYNCED);
     ASSERT_EQ(cloud_.broker_restart(), 0);
     ASSERT_TRUE(panel().wait_log(SYNCED, syncs + 1));
-    EXPECT_TRUE(panel().wait_log(sent, 2) && turns(0));
+    EXPECT_TRUE(panel().wait_log(sent, 2) && is_off());
 
-    ASSERT_TRUE(begins(2) && turns(1));
+    ASSERT_TRUE(begins(2) && gets_on());
     const int before_the_cut = count_logged(sent);
     ASSERT_TRUE(panel_->start());
-    EXPECT_TRUE(turns(0));
+    EXPECT_TRUE(panel().wait_log(sent) && is_off());
     ASSERT_TRUE(panel().wait_log("get key:night timer storage data"));
     EXPECT_EQ(before_the_cut + count_logged(sent), 4);
 

@@ -8,6 +8,7 @@
 #include "runtime/uni_text.h"
 #include "svc_ctrl_center/api/views.h"
 #include "svc_ctrl_center/ctrl_events.h"
+#include "svc_ctrl_center/lanes.h"
 #include "svc_ctrl_center/members.h"
 #include "svc_ctrl_center/traffic/receive.h"
 
@@ -22,6 +23,23 @@ TY_CTRL_ONLINE_CODE_E sub_dev_code(std::string_view gw_id, std::string_view node
     if (rori_lan_subdev_online_query(gw_id, node_id, state) || state == LAN_SUBDEV_UNKNOWN)
         return otherwise;
     return state == LAN_SUBDEV_ONLINE ? CTRL_ONLINE : CTRL_OFFLINE;
+}
+
+// `available`: the device itself, or the gateway before it.
+TY_CTRL_ONLINE_CODE_E lan_code(const RORI_DEV_DATA_S& dev, bool available) {
+    if (!dev.is_sub) return available ? CTRL_ONLINE : CTRL_OFFLINE;
+    return sub_dev_code(dev.communicate, dev.dev_if.node_id,
+                        available ? CTRL_ONLINE_ASSUMED : CTRL_ONLINE_UNKNOWN);
+}
+
+// A sync may bring devices that the LAN has reached already. The service won't tell of them
+// again, and they would go offline with the cloud. On "cc_frame", so that a loss comes after it.
+void note_reached_devices() {
+    for (const RORI_DEV_PTR& dev : rori_ctrl_get_devs())
+        if (!dev->communicate.empty() && !rori_ctrl_is_local_gw(dev->communicate) &&
+            rori_lan_dev_list_find(dev->communicate) == OPRT_OK)
+            __dev_online_process(
+                {CTRL_CHANNEL_LAN, dev->dev_if.id, lan_code(*dev, true), CTRL_ONLINE_LAN_NEW_DEV});
 }
 
 // --- what the service calls
@@ -42,14 +60,9 @@ void on_dps(const std::string& dev_id, const std::string& dp_json) {
 
 void on_available(const std::string& lan_id, bool available) {
     PR_DEBUG("dev:%s lan avail:%d", uni_printable(lan_id).c_str(), available);
-    for (const RORI_DEV_PTR& dev : rori_ctrl_get_devs_behind(lan_id)) {
-        TY_CTRL_ONLINE_CODE_E code = available ? CTRL_ONLINE : CTRL_OFFLINE;
-        if (dev->is_sub)
-            code = sub_dev_code(lan_id, dev->dev_if.node_id,
-                                available ? CTRL_ONLINE_ASSUMED : CTRL_ONLINE_UNKNOWN);
+    for (const RORI_DEV_PTR& dev : rori_ctrl_get_devs_behind(lan_id))
         LOG_CALL(rori_ctrl_recv_dev_lan_online(
-            {CTRL_CHANNEL_LAN, dev->dev_if.id, code, CTRL_ONLINE_LAN_DEV}));
-    }
+            {CTRL_CHANNEL_LAN, dev->dev_if.id, lan_code(*dev, available), CTRL_ONLINE_LAN_DEV}));
 }
 
 void on_sub_devs(const std::string& gw_id, const LAN_ID_SET& online, const LAN_ID_SET& offline) {
@@ -76,8 +89,9 @@ int __rori_ctrl_lan_dev_start(void*) {
 }
 
 int __rori_ctrl_lan_dev_sync(void* data) {
-    if (data && *static_cast<const uint8_t*>(data) == TY_CTRL_SYNC_FINISH)
-        LOG_CALL(rori_ctrl_lan_watch_set());
+    if (!data || *static_cast<const uint8_t*>(data) != TY_CTRL_SYNC_FINISH) return OPRT_OK;
+    LOG_CALL(rori_ctrl_lan_watch_set());
+    LOG_CALL(ctrl_frame_post(note_reached_devices));
     return OPRT_OK;
 }
 

@@ -183,6 +183,15 @@ TEST_F(Online, WithoutTheCloudTheLanDecides) {
     EXPECT_FALSE(rori_ctrl_get_dev_online_stat("LAMP"));
 }
 
+TEST_F(Online, TheLanCountsAlsoWhenItWasThereBeforeTheSync) {
+    played.lan_list = {"GW"};
+    ASSERT_TRUE(played_sync());
+    played_settle();
+    played_connect(false);
+    EXPECT_THAT(settled_events(), Contains("dev_online_update WIFI false"));
+    EXPECT_TRUE(rori_ctrl_get_dev_online_stat("GW") && rori_ctrl_get_dev_online_stat("LAMP"));
+}
+
 TEST_F(Commands, TakeTheShortestRoad) {
     clock_stop();
     played.lan_list = {"PANEL", "GW"};
