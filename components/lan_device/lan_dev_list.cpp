@@ -151,7 +151,7 @@ void rori_lan_dev_list_cache_sync(const LAN_ID_SET& ids) {
 }
 
 void rori_lan_dev_list_publish_delay(int64_t ms) {
-    state().publish_timer.start(ms);
+    state().publish_timer.within(ms);
 }
 
 void rori_lan_dev_list_query_start() {

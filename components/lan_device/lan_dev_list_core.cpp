@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "lan_cluster/cluster_udp.h"
+#include "lan_cluster/deadline.h"
 #include "lan_cluster/lan_cluster.h"
 #include "lan_device/lan_dev_list.h"
 #include "lan_device/lan_dev_localkey.h"
@@ -97,7 +98,7 @@ void settle(const std::string& id, DEVICE_S& device) {
     PR_DEBUG("node st %s %d", id.c_str(), device.state);
     set_listed(id, device.state == LAN_DEV_ST_CON_OK);
     if (device.state == LAN_DEV_ST_JOIN) ask_for_key(id, device);
-    if (device.needs_retry()) state().error_timer.start(ERROR_CHECK_MS);
+    if (device.needs_retry()) state().error_timer.within(ERROR_CHECK_MS);
 }
 
 void on_device_event(RORI_LAN_PRO_EVENT_E event, const std::string& id) {
@@ -111,7 +112,7 @@ void on_device_event(RORI_LAN_PRO_EVENT_E event, const std::string& id) {
     PR_DEBUG("dev st change %s %d %s", id.c_str(), device.state,
              rori_lan_dev_state_name(device.state));
     device.settles.set_by(device.since_ms + SETTLE_MS);
-    st.change_timer.start_at(device.settles.at_ms());
+    st.change_timer.by(device.settles.at_ms());
 }
 
 void on_key(const LAN_DEV_KEY_REPLY_S& reply) {
@@ -153,7 +154,7 @@ void check_changes() {
         if (has_left) rori_lan_dev_localkey_del_node(id);
         it = has_left ? st.devices.erase(it) : std::next(it);
     }
-    if (next.at_ms() != DEADLINE_NEVER) st.change_timer.start_at(next.at_ms());
+    if (next.at_ms() != DEADLINE_NEVER) st.change_timer.by(next.at_ms());
 }
 
 void check_errors() {
@@ -169,7 +170,7 @@ void check_errors() {
         ask_for_key(id, device);  // it may have got another
     }
     PR_DEBUG("check_con_err_dev con err num %d retry num %d", errors, retries);
-    if (errors > retries) st.error_timer.start(ERROR_CHECK_MS);
+    if (errors > retries) st.error_timer.within(ERROR_CHECK_MS);
 }
 
 void reconnect_all() {
@@ -184,7 +185,7 @@ void reconnect_all() {
 
 void dump() {
     STATE_S& st = state();
-    st.dump_timer.start(DUMP_MS);
+    st.dump_timer.within(DUMP_MS);
     if (st.status == LAN_CLS_ST_MASTER) PR_DEBUG("node dump in core num  %zu", st.devices.size());
     for (const auto& [id, device] : st.devices)
         PR_DEBUG("node dump in core %s %d", id.c_str(), device.state);
@@ -206,7 +207,7 @@ void query_master() {
     rori_lan_subdev_ol_query_start();
     const uint32_t delay_s = spread_s(NEXT_QUERY_S);
     PR_DEBUG("delay %d s to query", int(delay_s));
-    state().query_timer.start(int64_t{delay_s} * 1000);
+    state().query_timer.within(int64_t{delay_s} * 1000);
 }
 
 void reset(STATE_S& st) {
@@ -242,7 +243,7 @@ void on_status(LAN_CLS_ST_E status) {
     const bool has_led = std::exchange(st.status, status) == LAN_CLS_ST_MASTER;
     if (leads != has_led) reset(st);
     if (leads && !has_led) take_the_lead(st);
-    if (status == LAN_CLS_ST_NODE) st.query_timer.start(int64_t{spread_s(FIRST_QUERY_S)} * 1000);
+    if (status == LAN_CLS_ST_NODE) st.query_timer.within(int64_t{spread_s(FIRST_QUERY_S)} * 1000);
 }
 
 }  // namespace
@@ -269,7 +270,7 @@ int rori_lan_dev_list_core_mod_init() {
     LOG_CALL(ty_subscribe_event("link.switch", "lan.ls", on_new_link));
     LOG_CALL(ty_subscribe_event("lan.linkage", "lan.ls", on_new_link));
     return rori_lan_dev_post([] {
-        state().dump_timer.start(DUMP_MS);
+        state().dump_timer.within(DUMP_MS);
         on_status(lan_cluster_role().status);  // the role may be older than the callback
     });
 }

@@ -60,7 +60,7 @@ STATE_S& state() {
 }
 
 void sync_within(int64_t ms) {
-    (void)rori_lan_dev_post([ms] { state().sync_timer.start(ms); });  // logs its failure
+    rori_lan_dev_post([ms] { state().sync_timer.within(ms); });  // logs its failure
 }
 
 bool has_strings(const cJSON* item, std::initializer_list<const char*> names) {

@@ -79,7 +79,7 @@ void await_answers(const std::string& target, const LAN_ID_SET& queriers) {
     wait.queriers.insert(queriers.begin(), queriers.end());
     lock.unlock();
     if (is_known) PR_DEBUG("merge node %s", uni_printable(target).c_str());
-    st.wait_timer.start(WAIT_CHECK_MS);
+    st.wait_timer.within(WAIT_CHECK_MS);
 }
 
 void check_waits() {
@@ -94,7 +94,7 @@ void check_waits() {
     lock.unlock();
     for (const std::string& target : over) PR_DEBUG("del node %s", uni_printable(target).c_str());
     if (has_waits)
-        st.wait_timer.start(WAIT_CHECK_MS);
+        st.wait_timer.within(WAIT_CHECK_MS);
     else
         PR_DEBUG("tmm check no query node");
 }
@@ -156,7 +156,7 @@ void __do_lan_dp_delay_query_in_master(const std::string& querier, const std::st
     query.queriers.insert(querier);
     if (cids.empty()) query.cids.emplace();
     for (const std::string& cid : cids) query.cids.insert(cid == target ? "" : cid);
-    st.query_timer.start_at(query.due_ms);
+    st.query_timer.by(query.due_ms);
 }
 
 void do_query_by_pro(const std::string& target, QUERY_S& query) {
@@ -184,7 +184,7 @@ void run_queries() {
             do_query_by_pro(target, query);
             query.due_ms = now_ms + PACE_MS;
         }
-        if (!query.cids.empty()) st.query_timer.start_at(query.due_ms);
+        if (!query.cids.empty()) st.query_timer.by(query.due_ms);
     }
     std::erase_if(st.queries, [](const auto& item) { return item.second.cids.empty(); });
 }
@@ -224,7 +224,7 @@ void add_to_batch(const std::string& target, const LAN_ID_SET& cids) {
     st.batch_target = target;
     st.batch_cids.insert(cids.begin(), cids.end());
     PR_DEBUG("delay send query");
-    st.batch_timer.start(BATCH_MS);
+    st.batch_timer.within(BATCH_MS);
 }
 
 void take_question(LAN_DEV_ROUTE_E route, const std::string& target, const std::string& cid) {

@@ -49,7 +49,7 @@ void LanMasterQuery::attempt() {
     if (++try_count_ > desc_.tries) {
         PR_ERR("try cnt is over");
         try_count_ = 0;
-        if (role.status == LAN_CLS_ST_NODE) retry_.start(NEXT_ROUND_MS);
+        if (role.status == LAN_CLS_ST_NODE) retry_.within(NEXT_ROUND_MS);
         return;
     }
     if (role.status == LAN_CLS_ST_MASTER) return;
@@ -58,7 +58,7 @@ void LanMasterQuery::attempt() {
         return;
     }
     (void)rori_lan_dev_send(questions_, "", "{}");  // the timer tries again
-    retry_.start(desc_.pause_ms);
+    retry_.within(desc_.pause_ms);
 }
 
 void LanMasterQuery::answer(const std::string& node_id, const std::string& text) const {

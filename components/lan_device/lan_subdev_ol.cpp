@@ -196,7 +196,7 @@ void on_master_start() {
     }
     refresh_own_list();
     st.to_query = without(rori_lan_dev_list_cache_get_all(), {rori_lan_dev_get_vid()});
-    if (!st.to_query.empty()) st.query_timer.start(FIRST_QUERY_MS);
+    if (!st.to_query.empty()) st.query_timer.within(FIRST_QUERY_MS);
 }
 
 void on_device_online(const std::string& id, bool online) {
@@ -205,7 +205,7 @@ void on_device_online(const std::string& id, bool online) {
     STATE_S& st = state();
     if (online) {
         st.to_query.insert(id);
-        st.query_timer.start(FIRST_QUERY_MS);
+        st.query_timer.within(FIRST_QUERY_MS);
     } else {
         st.to_query.erase(id);
     }
@@ -219,7 +219,7 @@ void query_next() {
     // It logs its failure; the device is asked again when it has been away.
     (void)lpc_cmd_send_async(
         {id, LAN_TYPE_EXTENSION, R"({"reqType":"subdev_online_stat_query", "data":{}})"});
-    st.query_timer.start(NEXT_QUERY_MS);
+    st.query_timer.within(NEXT_QUERY_MS);
 }
 
 // A report is never the whole list: a gateway leaves out what it has told lately, and
@@ -234,7 +234,7 @@ void collect(const std::string& gw_id, const SUBDEV_ONLINE_S& part) {
     for (const std::string& cid : part.online) collected.offline.erase(cid);
     collected.offline.insert(part.offline.begin(), part.offline.end());
     collected.offline.erase("");
-    st.collect_timer.start_at(collected.due_ms);
+    st.collect_timer.by(collected.due_ms);
 }
 
 void check_collected() {
@@ -242,7 +242,7 @@ void check_collected() {
     const int64_t now_ms = plat_now_ms();
     for (const auto& [gw_id, collected] : st.collected) {
         if (collected.due_ms > now_ms) {
-            st.collect_timer.start_at(collected.due_ms);
+            st.collect_timer.by(collected.due_ms);
             continue;
         }
         PR_DEBUG("gw %s recv subdev ol end", gw_id.c_str());
@@ -270,14 +270,14 @@ void on_extension_frame(const LPC_FRAME_S& frame) {
 
 void dump() {
     STATE_S& st = state();
-    st.dump_timer.start(DUMP_MS);
+    st.dump_timer.within(DUMP_MS);
     if (!rori_lan_dev_is_master()) return;
     PR_DEBUG("lan ol dump in master num  %zu", st.set_query_done.size());
     PR_DEBUG("list: %s", rori_lan_dev_join(st.set_query_done).c_str());
 }
 
 int on_role_change() {
-    return rori_lan_dev_post([] { state().start_timer.start(MASTER_START_MS); });
+    return rori_lan_dev_post([] { state().start_timer.within(MASTER_START_MS); });
 }
 
 }  // namespace
@@ -297,7 +297,7 @@ int rori_lan_subdev_ol_core_mod_init() {
         {FAILED, [] { return lan_dev_list_listen(on_device_online); }},
         {FAILED, [&] { return lan_cluster_state_cb_reg(on_status); }},
         {FAILED, [&] { return ty_subscribe_event(SUBDEV_EVT_ONLINE, "lan dev", on_own_change); }},
-        {FAILED, [] { return rori_lan_dev_post([] { state().dump_timer.start(DUMP_MS); }); }},
+        {FAILED, [] { return rori_lan_dev_post([] { state().dump_timer.within(DUMP_MS); }); }},
         {FAILED, on_role_change},  // the role may be older than the callback
     };
     return run_steps(steps);

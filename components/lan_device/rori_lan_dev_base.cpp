@@ -6,7 +6,6 @@
 #include "gw_cntl/gw_cntl.h"
 #include "lan_cluster/lan_cluster.h"
 #include "runtime/json_shown.h"
-#include "runtime/plat_clock.h"
 #include "runtime/uni_text.h"
 
 namespace {
@@ -54,29 +53,6 @@ int rori_lan_dev_post(std::function<void()> job) {
     const int ret = gw_thread_pool_post_msg(worker().thread, worker().job_id, std::move(job));
     if (ret != OPRT_OK) PR_ERR("gw_thread_pool_post_msg error %d", ret);
     return ret;
-}
-
-void LanServiceTimer::start(int64_t ms) {
-    start_at(plat_now_ms() + ms);
-}
-
-void LanServiceTimer::start_at(int64_t at_ms) {
-    // A time that has passed is set again: its run is lost when the thread's queue is full.
-    const int64_t now_ms = plat_now_ms();
-    if (due_.at_ms() <= at_ms && due_.at_ms() > now_ms) return;
-    due_.set_by(at_ms);
-
-    const auto run_if_due = [this] {
-        if (due_.take(plat_now_ms())) run_();
-    };
-    int ret = timer_ ? OPRT_OK : gw_thread_pool_cr_tm_msg_hand(worker().thread, run_if_due, timer_);
-    if (ret != OPRT_OK) {
-        PR_ERR("gw_thread_pool_cr_tm_msg_hand error %d", ret);
-        return;
-    }
-    const auto ms = uint64_t(std::max<int64_t>(due_.at_ms() - now_ms, 1));
-    ret = gw_thread_pool_start_tm_msg(worker().thread, timer_, ms, TIMER_ONCE);
-    if (ret != OPRT_OK) PR_ERR("gw_thread_pool_start_tm_msg error %d", ret);
 }
 
 std::string rori_lan_dev_get_vid() {

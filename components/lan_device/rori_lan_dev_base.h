@@ -12,11 +12,11 @@
 #include <string_view>
 #include <utility>
 
-#include "lan_cluster/deadline.h"
 #include "lan_cluster/messages/lan_simple_mq.h"
 #include "lan_device/rori_lan_dev.h"
 #include "runtime/gw_thread_pool.h"
 #include "runtime/json_ptr.h"
+#include "runtime/queue_timer.h"
 #include "runtime/tal_log.h"
 
 // --- the thread
@@ -25,22 +25,10 @@ int rori_lan_dev_base_init();  // 0 also the second time
 GW_THRD_POOL_HDL rori_lan_dev_base_get_thread();
 int rori_lan_dev_post(std::function<void()> job);  // logs its failure
 
-// Of that thread alone. Starting it never puts off an earlier time, so a device that
-// keeps changing holds up no other.
-class LanServiceTimer final {
+class LanServiceTimer final : public QueueTimer {
 public:
-    explicit LanServiceTimer(std::function<void()> run) : run_(std::move(run)) {}
-    LanServiceTimer(const LanServiceTimer&) = delete;
-    LanServiceTimer& operator=(const LanServiceTimer&) = delete;
-
-    void start(int64_t ms);
-    void start_at(int64_t at_ms);
-    void stop() { due_.stop(); }
-
-private:
-    const std::function<void()> run_;
-    TM_MSG_HANDLE timer_;
-    Deadline due_;
+    explicit LanServiceTimer(std::function<void()> run)
+        : QueueTimer(rori_lan_dev_base_get_thread(), std::move(run)) {}
 };
 
 // --- who does what

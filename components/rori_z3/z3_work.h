@@ -6,30 +6,15 @@
 // thread instead, also in order. Call from any thread, even with a lock held.
 #pragma once
 
-#include <cstdint>
 #include <functional>
-#include <mutex>
-#include <optional>
 
-#include "runtime/workq.h"
+#include "runtime/queue_timer.h"
 
 int z3_work_post(std::function<void()> work);
 int z3_cloud_post(std::function<void()> work);
 
-// Runs its work once on "z3_work" for each start. A start or a stop also undoes
-// a run that is waiting in the queue already. It lives as long as the process.
-class Z3Timer final {
+// On "z3_work". It lives as long as the process.
+class Z3Timer final : public QueueTimer {
 public:
     explicit Z3Timer(std::function<void()> work);
-
-    void start(int64_t delay_ms);
-    void stop();
-    bool is_running() const;  // false again once its work begins
-
-private:
-    bool take_if_due();
-
-    mutable std::mutex mtx_;  // guards due_ms_
-    std::optional<int64_t> due_ms_;
-    DELAYED_WORK_HANDLE delayed_;
 };

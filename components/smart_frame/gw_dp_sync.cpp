@@ -14,6 +14,7 @@
 #include "runtime/gw_thread_pool.h"
 #include "runtime/json_ptr.h"
 #include "runtime/plat_clock.h"
+#include "runtime/queue_timer.h"
 #include "runtime/tal_log.h"
 #include "smart_frame/gw_dp_sync_cloud.h"
 
@@ -33,7 +34,7 @@ struct ENTRY_S {
 };
 
 struct STATE_S {
-    DP_SYNC_TRIGGER_S trigger;
+    std::optional<QueueTimer> trigger;  // made by the init
 
     std::mutex mtx;              // guards everything below
     std::list<ENTRY_S> entries;  // newest first
@@ -127,7 +128,7 @@ void on_trigger() {
     if (nothing_moves)
         PR_DEBUG("long delay. total cnt %zu sync cnt %zu wait cnt %zu no allow cnt %zu",
                  round.total, round.picked.size(), round.waiting, round.forbidden);
-    dp_sync_trigger_start(st.trigger, nothing_moves ? DP_SYNC_LATER_MS : DP_SYNC_SOON_MS);
+    st.trigger->within(nothing_moves ? DP_SYNC_LATER_MS : DP_SYNC_SOON_MS);
 }
 
 auto find(STATE_S& st, std::string_view gw_id, std::string_view dev_id) {
@@ -148,7 +149,7 @@ int add_to_lan(STATE_S& st, std::string_view gw_id, std::string_view dev_id, uin
         added = dp_sync_ids_add(entry->dps, dpid);
     }
     if (!added) PR_WARN("dev_id %.*s dp is too many", int(dev_id.size()), dev_id.data());
-    dp_sync_trigger_start(st.trigger, DP_SYNC_SOON_MS);
+    st.trigger->within(DP_SYNC_SOON_MS);
     return added ? OPRT_OK : OPRT_COM_ERROR;
 }
 
@@ -195,7 +196,7 @@ void on_lan_answer(std::string_view gw_id, std::string_view json) {
 int init() {
     GW_THRD_POOL_HDL pool = nullptr;
     int ret = gw_thread_pool_get(THREAD_POOL_TYPE_NORMAL, "gw_dp_sync", pool);
-    if (ret == 0) ret = dp_sync_trigger_init(state().trigger, pool, on_trigger);
+    if (ret == 0) state().trigger.emplace(pool, on_trigger);
     if (ret == 0) ret = gw_dp_sync_cloud_init(pool);
     if (ret != 0) PR_ERR("ret:%d", ret);
     return ret;

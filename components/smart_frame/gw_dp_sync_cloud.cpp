@@ -10,6 +10,7 @@
 #include "runtime/gw_thread_pool_temp.h"
 #include "runtime/json_ptr.h"
 #include "runtime/plat_clock.h"
+#include "runtime/queue_timer.h"
 #include "runtime/tal_log.h"
 #include "smart_frame/dp_model.h"
 #include "smart_frame/dp_report.h"
@@ -21,7 +22,7 @@ namespace {
 
 constexpr uint32_t CLOUD_TRIES = 3;
 
-constexpr uint64_t DIRECT_MS = 20'000;  // devices are asked so long after the cloud
+constexpr int64_t DIRECT_MS = 20'000;   // devices are asked so long after the cloud
 constexpr int64_t SETTLE_MS = 120'000;  // after the start they are left alone
 constexpr uint32_t DIRECT_PAUSE_S = 2;  // between two of them
 
@@ -33,8 +34,8 @@ struct ENTRY_S {
 
 struct STATE_S {
     // Made by the init:
-    DP_SYNC_TRIGGER_S cloud_trigger;
-    DP_SYNC_TRIGGER_S direct_trigger;
+    std::optional<QueueTimer> cloud_trigger;
+    std::optional<QueueTimer> direct_trigger;
     GW_THRD_TEMP_HDL direct_jobs;
     int64_t start_ms = 0;
 
@@ -91,7 +92,7 @@ void on_direct_trigger() {
     if (settle_ms > 0) {
         const auto delay_s = static_cast<unsigned long>((settle_ms + 999) / 1000);
         PR_DEBUG("wait for init delay subdev_pro_sync, delay %lu s", delay_s);
-        dp_sync_trigger_start(st.direct_trigger, delay_s * 1000 + 1000);
+        st.direct_trigger->within(int64_t(delay_s) * 1000 + 1000);
         return;
     }
     bool needed;
@@ -238,18 +239,18 @@ bool has_new_entries(STATE_S& st) {
                                [](const auto& item) { return item.second.queries == 0; });
 }
 
-void end_request(STATE_S& st, uint64_t next_ms) {
+void end_request(STATE_S& st, int64_t next_ms) {
     {
         const std::lock_guard lock(st.mtx);
         st.cloud_waits = false;
         if (st.entries.empty()) return;
     }
-    dp_sync_trigger_start(st.cloud_trigger, next_ms);
+    st.cloud_trigger->within(next_ms);
 }
 
 int ask_cloud(uint32_t attempt) {
     STATE_S& st = state();
-    dp_sync_trigger_start(st.direct_trigger, DIRECT_MS);
+    st.direct_trigger->within(DIRECT_MS);
     drop_removed_devices(st);
     const auto ids = pick_devices(st);
     if (!ids) {
@@ -277,7 +278,7 @@ void on_cloud_trigger() {
         const std::lock_guard lock(st.mtx);
         if (std::exchange(st.cloud_waits, true)) return;  // its end looks for more
     }
-    dp_sync_trigger_start(st.direct_trigger, DIRECT_MS);
+    st.direct_trigger->within(DIRECT_MS);
     const int ret = gw_reli_http_report_data(ask_cloud, CLOUD_TRIES);
     if (ret == 0) return;
     PR_ERR("ret:%d", ret);
@@ -286,36 +287,12 @@ void on_cloud_trigger() {
 
 }  // namespace
 
-int dp_sync_trigger_init(DP_SYNC_TRIGGER_S& trigger, GW_THRD_POOL_HDL pool, void (*run)()) {
-    trigger.pool = pool;
-    return gw_thread_pool_cr_tm_msg_hand(
-        pool,
-        [&trigger, run] {
-            trigger.due_ms = DP_SYNC_TRIGGER_S::NEVER;
-            run();
-        },
-        trigger.timer);
-}
-
-void dp_sync_trigger_start(DP_SYNC_TRIGGER_S& trigger, uint64_t ms) {
-    const int64_t due_ms = plat_now_ms() + static_cast<int64_t>(ms);
-    int64_t earlier_ms = trigger.due_ms;
-    do
-        if (earlier_ms <= due_ms) return;
-    while (!trigger.due_ms.compare_exchange_weak(earlier_ms, due_ms));
-    const int ret = gw_thread_pool_start_tm_msg(trigger.pool, trigger.timer, ms, TIMER_ONCE);
-    if (ret == 0) return;
-    PR_ERR("ret:%d", ret);
-    trigger.due_ms = DP_SYNC_TRIGGER_S::NEVER;
-}
-
 int gw_dp_sync_cloud_init(GW_THRD_POOL_HDL pool) {
     STATE_S& st = state();
     st.start_ms = plat_now_ms();
-    int ret = gw_thread_pool_temp_get(st.direct_jobs);
-    if (ret == 0) ret = dp_sync_trigger_init(st.cloud_trigger, pool, on_cloud_trigger);
-    if (ret == 0) ret = dp_sync_trigger_init(st.direct_trigger, pool, on_direct_trigger);
-    return ret;
+    st.cloud_trigger.emplace(pool, on_cloud_trigger);
+    st.direct_trigger.emplace(pool, on_direct_trigger);
+    return gw_thread_pool_temp_get(st.direct_jobs);
 }
 
 int gw_dp_sync_cloud_add(std::string_view dev_id, uint8_t dpid) {
@@ -330,7 +307,7 @@ int gw_dp_sync_cloud_add(std::string_view dev_id, uint8_t dpid) {
         if (entry.dps.size() != before) entry = {.dps = std::move(entry.dps)};  // asked anew
     }
     if (!added) PR_WARN("dev_id %.*s dp is too many", int(dev_id.size()), dev_id.data());
-    dp_sync_trigger_start(st.cloud_trigger, DP_SYNC_SOON_MS);
-    dp_sync_trigger_start(st.direct_trigger, DIRECT_MS);
+    st.cloud_trigger->within(DP_SYNC_SOON_MS);
+    st.direct_trigger->within(DIRECT_MS);
     return added ? OPRT_OK : OPRT_COM_ERROR;
 }

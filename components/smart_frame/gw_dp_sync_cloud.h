@@ -4,7 +4,6 @@
 #pragma once
 
 #include <algorithm>
-#include <atomic>
 #include <cstdint>
 #include <string_view>
 #include <vector>
@@ -24,17 +23,6 @@ inline bool dp_sync_ids_add(DP_SYNC_IDS& dps, uint8_t dpid) {
     return true;
 }
 
-// Runs a function on the sync's thread after a while. A start never puts off an
-// earlier one: requests that keep coming would do so for ever.
-struct DP_SYNC_TRIGGER_S {
-    static constexpr int64_t NEVER = INT64_MAX;
-    GW_THRD_POOL_HDL pool = nullptr;
-    TM_MSG_HANDLE timer;
-    std::atomic<int64_t> due_ms = NEVER;
-};
-int dp_sync_trigger_init(DP_SYNC_TRIGGER_S& trigger, GW_THRD_POOL_HDL pool, void (*run)());
-void dp_sync_trigger_start(DP_SYNC_TRIGGER_S& trigger, uint64_t ms);
-
 constexpr size_t DP_SYNC_DEVICES_MAX = 8;  // asked for at once
-constexpr uint64_t DP_SYNC_SOON_MS = 2000;
-constexpr uint64_t DP_SYNC_LATER_MS = 30'000;  // when nothing moves
+constexpr int64_t DP_SYNC_SOON_MS = 2000;
+constexpr int64_t DP_SYNC_LATER_MS = 30'000;  // when nothing moves

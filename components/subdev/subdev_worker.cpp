@@ -1,17 +1,12 @@
 #include "subdev/subdev_worker.h"
 
-#include <algorithm>
 #include <any>
 #include <utility>
 
 #include "gw_cntl/gw_cntl.h"
-#include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 
 namespace {
-
-// An expiry that is so late was dropped by a full queue.
-constexpr int64_t LOST_AFTER_MS = 60'000;
 
 struct BASE_S {
     GW_THRD_POOL_HDL thread = nullptr;
@@ -69,45 +64,20 @@ SUBDEV_DELAY subdev_wait_for_cloud() {
     return 1000;
 }
 
-// --- timers
-
-SubdevTimer::SubdevTimer(std::function<void()> expire, GW_THRD_POOL_HDL thread) : thread_(thread) {
-    const auto run = [this, expire = std::move(expire)] {
-        {
-            const std::lock_guard lock(mtx_);
-            due_ms_.reset();
-        }
-        expire();
-    };
-    const int ret = gw_thread_pool_cr_tm_msg_hand(thread_, run, timer_);
-    if (ret != 0) PR_ERR("cr_tm_msg_hand fail:%d", ret);  // and each start fails
-}
-
-int SubdevTimer::start(int64_t delay_ms) {
-    std::unique_lock lock(mtx_);
-    const int64_t now_ms = plat_now_ms();
-    if (due_ms_ && *due_ms_ <= now_ms + delay_ms && now_ms < *due_ms_ + LOST_AFTER_MS) return 0;
-
-    // To the runtime a period of 0 means the one given last.
-    const auto period_ms = uint64_t(std::max<int64_t>(delay_ms, 1));
-    const int ret = gw_thread_pool_start_tm_msg(thread_, timer_, period_ms, TIMER_ONCE);
-    if (ret == 0) due_ms_ = now_ms + delay_ms;
-    lock.unlock();
-    if (ret != 0) PR_ERR("gw_thread_pool_start_tm_msg:%d", ret);
-    return ret;
-}
-
-// --- workers
-
 SubdevWorker::SubdevWorker(SUBDEV_PASS_CB wait, SUBDEV_PASS_CB pass, const SUBDEV_PLACE_S& place)
     : wait_(std::move(wait)),
       pass_(std::move(pass)),
       runs_(place.passes),
-      timer_([this] { on_timer(); }, place.thread) {}
+      timer_(place.thread, [this] { on_timer(); }) {}
 
 SubdevWorker::SubdevWorker(SUBDEV_PASS_CB wait, SUBDEV_PASS_CB pass, Handle handle)
     : SubdevWorker(std::move(wait), std::move(pass), {base().thread, base().passes}) {
     if (handle == Handle::own) (void)gw_thread_pool_temp_get(runs_);  // else it shares
+}
+
+int SubdevWorker::start(int64_t delay_ms) {
+    timer_.within(delay_ms);
+    return timer_.result();
 }
 
 bool SubdevWorker::is_put_off() {

@@ -7,35 +7,30 @@
 // What asks the cloud is a pass of a worker, on the temporary pool; the passes
 // of all workers run one after the other unless one has a handle of its own.
 //
-// Starting a timer or a worker never puts off an earlier time, so whoever has
-// news just starts it. Call from any thread. Both live as long as the process.
+// Starting a worker never puts off an earlier time, so whoever has news just
+// starts it. Call from any thread. Timers and workers live as long as the process.
 #pragma once
 
 #include <cstdint>
 #include <functional>
 #include <mutex>
 #include <optional>
+#include <utility>
 
 #include "runtime/gw_thread_pool.h"
 #include "runtime/gw_thread_pool_temp.h"
+#include "runtime/queue_timer.h"
 
 int gw_subdev_base_init();  // the first use does it too
 GW_THRD_POOL_HDL subdev_base_get_thread();
 int subdev_base_post(std::function<void()> work);      // to "subdev_mod"
 int subdev_base_temp_add(std::function<void()> work);  // in turn with the passes
 
-// Calls back once, on "subdev_mod" or on another pool thread.
-class SubdevTimer final {
+// On "subdev_mod".
+class SubdevTimer final : public QueueTimer {
 public:
-    explicit SubdevTimer(std::function<void()> expire,
-                         GW_THRD_POOL_HDL thread = subdev_base_get_thread());
-    int start(int64_t delay_ms);
-
-private:
-    const GW_THRD_POOL_HDL thread_;
-    std::mutex mtx_;  // guards due_ms_, and keeps the starts of timer_ in its order
-    std::optional<int64_t> due_ms_;
-    TM_MSG_HANDLE timer_;
+    explicit SubdevTimer(std::function<void()> expire)
+        : QueueTimer(subdev_base_get_thread(), std::move(expire)) {}
 };
 
 using SUBDEV_DELAY = std::optional<int64_t>;  // milliseconds until the next time, if any
@@ -55,7 +50,7 @@ public:
     // off. It may be empty.
     SubdevWorker(SUBDEV_PASS_CB wait, SUBDEV_PASS_CB pass, Handle handle = Handle::shared);
     SubdevWorker(SUBDEV_PASS_CB wait, SUBDEV_PASS_CB pass, const SUBDEV_PLACE_S& place);
-    int start(int64_t delay_ms) { return timer_.start(delay_ms); }
+    int start(int64_t delay_ms);
 
 private:
     bool is_put_off();
@@ -67,7 +62,7 @@ private:
     GW_THRD_TEMP_HDL runs_;
     std::mutex mtx_;  // guards queued_
     bool queued_ = false;
-    SubdevTimer timer_;
+    QueueTimer timer_;
 };
 
 // The usual `wait`: a second, unless the gateway is activated and connected.

@@ -9,6 +9,7 @@
 #include "runtime/event_bus.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
+#include "runtime/queue_timer.h"
 #include "runtime/tal_log.h"
 #include "svc_bt/ble_commands.h"
 #include "svc_bt/bt_port.h"

@@ -8,7 +8,7 @@
 #include "infrared/library_record.h"
 #include "rori_z3/ids.h"
 #include "runtime/log_call.h"
-#include "runtime/plat_clock.h"
+#include "runtime/own_queue.h"
 #include "storage/rori_ws_db.h"
 #include "svc_gw_base/needs.h"
 #include "svc_rori_cloud/mqc_app.h"
@@ -66,14 +66,7 @@ int ir_service_post(WORKQ_CB job) {
     return queue().post(std::move(job));
 }
 
-IrTimer::IrTimer(WORKQ_CB run) : timer_(queue().handle(), std::move(run)) {}
-
-void IrTimer::within(int64_t ms) {
-    const int64_t at_ms = plat_now_ms() + ms;
-    if (timer_.is_running() && due_ms_ <= at_ms) return;
-    due_ms_ = at_ms;
-    timer_.start(ms);
-}
+IrTimer::IrTimer(WORKQ_CB run) : QueueTimer(queue().handle(), std::move(run)) {}
 
 std::list<IR_REMOTE_S>& ir_remotes() {
     return state().remotes;

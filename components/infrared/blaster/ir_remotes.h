@@ -16,20 +16,15 @@
 #include <string_view>
 #include <vector>
 
-#include "runtime/own_queue.h"
+#include "runtime/queue_timer.h"
 
 // --- the thread
 
 int ir_service_post(WORKQ_CB job);  // logs its failure
 
-class IrTimer final {
+class IrTimer final : public QueueTimer {
 public:
     explicit IrTimer(WORKQ_CB run);
-    void within(int64_t ms);  // never puts off an earlier time
-
-private:
-    QueueTimer timer_;
-    int64_t due_ms_ = 0;
 };
 
 // --- the list

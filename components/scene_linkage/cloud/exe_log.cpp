@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "runtime/log_call.h"
+#include "runtime/queue_timer.h"
 #include "runtime/uni_text.h"
-#include "subdev/subdev_worker.h"
 #include "svc_rori_cloud/cloud_log.h"
 
 namespace {
@@ -40,7 +40,7 @@ GW_THRD_POOL_HDL log_thread() {
 
 struct STATE_S {
     std::atomic<bool> inited = false;
-    SubdevTimer timer{write_out, log_thread()};
+    QueueTimer timer{log_thread(), write_out};
     // Guards everything below, and keeps the fields of a record together in the sequence.
     std::mutex mtx;
     std::deque<SCENE_LINKAGE_EXE_LOG_S> ring;
@@ -102,7 +102,7 @@ void scene_linkage_seq_log_append(const SCENE_LINKAGE_EXE_LOG_S& log) {
         if (st.ring.size() == RING_SIZE) st.ring.pop_front();
         st.ring.push_back(log);
     }
-    (void)st.timer.start(GATHER_MS);  // logs
+    st.timer.within(GATHER_MS);
 }
 
 void scene_linkage_seq_log_err(std::string_view rule_id, LINKAGE_ERR_KIND_E kind, int code,
@@ -116,7 +116,7 @@ void scene_linkage_seq_log_err(std::string_view rule_id, LINKAGE_ERR_KIND_E kind
         add_text(FIELD_ERROR_TEXT, text);
         add(FIELD_ERROR_NUMBER, ++st.errors);
     }
-    (void)st.timer.start(GATHER_MS);  // logs
+    st.timer.within(GATHER_MS);
 }
 
 void scene_linkage_exe_failure(std::string_view rule_id, int code, std::string_view text) {

@@ -4,6 +4,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/log_call.h"
+#include "runtime/queue_timer.h"
 #include "runtime/uni_random.h"
 #include "scene_linkage/cloud/sync_passes.h"
 #include "scene_linkage/cloud/takeover.h"
@@ -27,7 +28,7 @@ struct TIMERS_S {
         {{}, [] { return rule_full_sync(LINKAGE_OWN); }, rule_sync_place()},
         {{}, [] { return rule_full_sync(LINKAGE_CLUSTER); }, rule_sync_place()},
     };
-    SubdevTimer cycle{on_cycle, rule_sync_place().thread};
+    QueueTimer cycle{rule_sync_place().thread, on_cycle};
 };
 
 TIMERS_S& timers() {
@@ -39,7 +40,7 @@ void on_cycle() {
     constexpr uint32_t HALF_DAY_S = 43200;
     const int64_t next_ms = some_seconds_ms(HALF_DAY_S, HALF_DAY_S);
     PR_DEBUG("update all cycle, next_time_s %d", int(next_ms / 1000));
-    LOG_CALL(timers().cycle.start(next_ms));
+    timers().cycle.within(next_ms);
     for (SubdevWorker& sync : timers().full_syncs) LOG_CALL(sync.start(0));
 }
 
@@ -83,7 +84,8 @@ int scene_linkage_rule_sync_init() {
     }
     PR_DEBUG("scene_linkage_rule_sync_init");
     scene_linkage_rule_local_parse(LINKAGE_OWN, RULE_UPLOAD_E::no);
-    if (const int ret = timers().cycle.start(some_seconds_ms(7200, 3600)); ret != 0) {
+    timers().cycle.within(some_seconds_ms(7200, 3600));
+    if (const int ret = timers().cycle.result(); ret != 0) {
         PR_ERR("gw_thread_pool_start_tm_msg inited fail:%d", ret);
         return ret;
     }

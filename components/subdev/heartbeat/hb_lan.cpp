@@ -71,14 +71,14 @@ bool run_pass() {
 }
 
 void on_kick() {
-    (void)timers().period.start(FIRST_PERIOD_MS);
-    if (run_pass()) (void)timers().kick.start(NEXT_PASS_MS);
+    timers().period.within(FIRST_PERIOD_MS);
+    if (run_pass()) timers().kick.within(NEXT_PASS_MS);
 }
 
 void on_period() {
     int64_t next_ms = WITH_CLOUD_MS;
     if (get_gw_nw_stat() == NET_LINK_UP) next_ms = run_pass() ? NEXT_PASS_MS : PERIOD_MS;
-    (void)timers().period.start(next_ms);
+    timers().period.within(next_ms);
 }
 
 int on_query(const cJSON* request) {
@@ -89,7 +89,10 @@ int on_query(const cJSON* request) {
     }
     const cJSON* cids = cJSON_GetObjectItem(request, "cids");
     const int count = cJSON_IsArray(cids) ? cJSON_GetArraySize(cids) : 0;
-    if (count == 0 || count > QUERY_IDS_MAX) return timers().kick.start(KICK_MS);
+    if (count == 0 || count > QUERY_IDS_MAX) {
+        timers().kick.within(KICK_MS);
+        return timers().kick.result();
+    }
 
     const std::vector<std::string> asked = json_strings(cids);
     if (int(asked.size()) != count) {

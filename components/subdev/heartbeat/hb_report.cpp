@@ -124,7 +124,7 @@ void collect() {
     lock.unlock();
 
     if (store) hb_low_power_store_soon();
-    (void)timers().report.start(STEP_MS);
+    timers().report.within(STEP_MS);
     if (news.online.empty() && news.offline.empty()) return;
     (void)ty_publish_event(SUBDEV_EVT_ONLINE, &news);  // subscribers log their own failures
     if (notify) tell(notify, news);
@@ -141,7 +141,7 @@ void on_answer(uint32_t seq, int result) {
         if (result == 0 && node->hb.rept_stat == SUBDEV_REPT_SENT && node->hb.rept_seq == seq)
             node->hb.rept_stat = SUBDEV_REPT_DONE;
     lock.unlock();
-    (void)(result == 0 ? timers().collect : timers().report).start(STEP_MS);
+    (result == 0 ? timers().collect : timers().report).within(STEP_MS);
 }
 
 struct REPORT_S {
@@ -182,7 +182,7 @@ void look_for_more() {
         if (node->hb.rept_stat != SUBDEV_REPT_CHANGED) continue;
         lock.unlock();
         PR_DEBUG("dev %s need report in the next round ", node->id.c_str());
-        (void)timers().collect.start(STEP_MS);
+        timers().collect.within(STEP_MS);
         return;
     }
 }
@@ -194,7 +194,7 @@ void report() {
     if (engr.check && !engr.check()) return;
     if (const int net = get_gw_nw_stat(); !engr.check && net < NET_CLOUD) {
         PR_DEBUG("NetWork Unavailable:%d", net);
-        (void)timers().report.start(NO_CLOUD_MS);
+        timers().report.within(NO_CLOUD_MS);
         return;
     }
     const auto made = begin_report();
@@ -225,11 +225,11 @@ JSON_PTR hb_lists_json(const SUBDEV_ONLINE_S& ids) {
 }
 
 void hb_collect_soon() {
-    (void)timers().collect.start(GATHER_MS);
+    timers().collect.within(GATHER_MS);
 }
 
 void hb_low_power_store_soon() {
-    (void)timers().store.start(STORE_MS);
+    timers().store.within(STORE_MS);
 }
 
 void hb_first_states() {

@@ -79,7 +79,7 @@ void list_nodes() {
     const bool wanted = st.debug_log != 0;
     lock.unlock();
     if (wanted) (void)ty_gw_subdev_traversal(list_node);  // fails only without a registry
-    (void)st.listing.start(LISTING_MS);                   // logged there
+    st.listing.within(LISTING_MS);
 }
 
 // --- the cloud's requests
@@ -173,7 +173,8 @@ int ty_gw_subdev_hb_config_init(uint32_t send_times, uint32_t timeout_s) {
         st.configured = true;
     }
     PR_DEBUG("start subdev hb process cycle.");
-    return st.listing.start(LISTING_MS);
+    st.listing.within(LISTING_MS);
+    return st.listing.result();
 }
 
 int ty_gw_subdev_hb_stop(bool pause) {

@@ -66,8 +66,8 @@ CACHES::iterator find(STATE_S& st, uint8_t type, std::string_view dev_id) {
 
 void expire_oldest() {
     STATE_S& st = state();
-    (void)st.expiry.start(EXPIRY_CHECK_MS);  // logged there
-    CACHES expired;                          // freed after the lock
+    st.expiry.within(EXPIRY_CHECK_MS);
+    CACHES expired;  // freed after the lock
     const std::lock_guard lock(st.mtx);
     if (st.caches.empty()) return;
     const CACHE_S& oldest = st.caches.front();
@@ -91,7 +91,8 @@ void deliver_later(CACHE_S cache, const SUBDEV_CACHE_CB& deliver) {
 int gw_subdev_data_cache_init() {
     STATE_S& st = state();
     if (st.inited) return 0;
-    const int ret = st.ret == 0 ? st.expiry.start(EXPIRY_CHECK_MS) : st.ret;
+    const int ret = st.ret == 0 ? st.expiry.result() : st.ret;
+    if (ret == 0) st.expiry.within(EXPIRY_CHECK_MS);
     st.inited = ret == 0;
     return ret;
 }

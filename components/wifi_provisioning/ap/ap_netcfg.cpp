@@ -5,6 +5,7 @@
 
 #include "lan/lan_broadcast.h"
 #include "runtime/log_call.h"
+#include "runtime/queue_timer.h"
 #include "runtime/tal_log.h"
 #include "runtime/tal_net.h"
 #include "wifi_provisioning/ap/ap_beacon.h"

@@ -7,6 +7,7 @@
 
 #include "runtime/event_bus.h"
 #include "runtime/log_call.h"
+#include "runtime/queue_timer.h"
 #include "runtime/tal_log.h"
 #include "storage/rori_ws_db.h"
 #include "svc_devos/rori_svc_devos.h"

@@ -9,7 +9,7 @@
 #include <functional>
 #include <vector>
 
-#include "runtime/own_queue.h"
+#include "runtime/queue_timer.h"
 #include "wifi_provisioning/link/tkl_wifi.h"
 
 constexpr int OPRT_NOT_HOPPING = -23;

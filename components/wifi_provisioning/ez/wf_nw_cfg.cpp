@@ -7,6 +7,7 @@
 
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
+#include "runtime/queue_timer.h"
 #include "runtime/tal_log.h"
 #include "wifi_provisioning/ez/air_frame.h"
 #include "wifi_provisioning/ez/ez_mc.h"

@@ -6,6 +6,7 @@
 #include "lan/rori_svc_lan.h"
 #include "runtime/bytes.h"
 #include "runtime/log_call.h"
+#include "runtime/queue_timer.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "storage/rori_ws_db.h"

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "runtime/plat_clock.h"
+#include "runtime/queue_timer.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "svc_rori_cloud/cloud_requests.h"
