@@ -5,33 +5,15 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "lan_cluster/lan_cluster.h"
+#include "runtime/job_thread.h"
 #include "runtime/json_shown.h"
 #include "runtime/uni_text.h"
 
 namespace {
 
-struct WORKER_S {
-    GW_THRD_POOL_HDL thread = nullptr;
-    uint16_t job_id = 0;
-    int result = OPRT_OK;
-};
-
-WORKER_S take_worker() {
-    WORKER_S worker;
-    worker.result = gw_thread_pool_get(THREAD_POOL_TYPE_NORMAL, "ty_lan_dev", worker.thread);
-    if (worker.result != OPRT_OK) {
-        PR_ERR("gw_thread_pool_get fail:%d", worker.result);
-        return worker;
-    }
-    const auto run = [](MESSAGE_S& job) { std::any_cast<std::function<void()>&>(job.data)(); };
-    worker.result = gw_thread_pool_reg_msgcb(worker.thread, run, worker.job_id);
-    if (worker.result != OPRT_OK) PR_ERR("gw_thread_pool_reg_msgcb error %d", worker.result);
-    return worker;
-}
-
-const WORKER_S& worker() {
-    static const WORKER_S taken = take_worker();
-    return taken;
+const JobThread& worker() {
+    static const JobThread thread(THREAD_POOL_TYPE_NORMAL, "ty_lan_dev");
+    return thread;
 }
 
 std::optional<LAN_ID_SET> set_member(const cJSON* object, const char* name) {
@@ -42,15 +24,17 @@ std::optional<LAN_ID_SET> set_member(const cJSON* object, const char* name) {
 }  // namespace
 
 int rori_lan_dev_base_init() {
-    return worker().result;
+    const int ret = worker().result();
+    if (ret != OPRT_OK) PR_ERR("gw_thread_pool_get fail:%d", ret);
+    return ret;
 }
 
 GW_THRD_POOL_HDL rori_lan_dev_base_get_thread() {
-    return worker().thread;
+    return worker().handle();
 }
 
 int rori_lan_dev_post(std::function<void()> job) {
-    const int ret = gw_thread_pool_post_msg(worker().thread, worker().job_id, std::move(job));
+    const int ret = worker().post(std::move(job));
     if (ret != OPRT_OK) PR_ERR("gw_thread_pool_post_msg error %d", ret);
     return ret;
 }

@@ -1,60 +1,48 @@
 #include "scene_linkage/scene_linkage_base.h"
 
 #include <algorithm>
-#include <any>
 #include <atomic>
 
+#include "runtime/job_thread.h"
 #include "runtime/tal_log.h"
 
 namespace {
 
-struct WORKER_S {
-    std::atomic<GW_THRD_POOL_HDL> thread = nullptr;  // set last
-    uint16_t job_id = 0;
-};
+constexpr JobThread NOT_STARTED;
+std::atomic<const JobThread*> started = &NOT_STARTED;
 
-WORKER_S worker;
+const JobThread& worker() {
+    return *started;
+}
 
 }  // namespace
 
 int scene_linkage_base_init() {
-    if (worker.thread) return 0;
-    GW_THRD_POOL_HDL thread = nullptr;
-    int ret = gw_thread_pool_get_self({.stack_size = 8192, .priority = 3, .name = "lkg_rule_exe"},
-                                      thread);
-    if (ret != 0) {
-        PR_ERR("gw_thread_pool_get_self fail %d", ret);
-        return ret;
-    }
-    const auto run = [](MESSAGE_S& msg) { std::any_cast<std::function<void()>&>(msg.data)(); };
-    ret = gw_thread_pool_reg_msgcb(thread, run, worker.job_id);
-    if (ret != 0) {
-        PR_ERR("gw_thread_pool_reg_msgcb fail %d", ret);
-        return ret;
-    }
-    worker.thread = thread;
-    return 0;
+    static const JobThread thread({.stack_size = 8192, .priority = 3, .name = "lkg_rule_exe"});
+    started = &thread;
+    if (thread.result() != 0) PR_ERR("gw_thread_pool_get_self fail %d", thread.result());
+    return thread.result();
 }
 
 GW_THRD_POOL_HDL scene_linkage_base_pool_get() {
-    return worker.thread;
+    return worker().handle();
 }
 
 bool scene_linkage_is_worker() {
     pid_t its = 0;
     pid_t mine = 0;
-    return gw_thread_pool_get_thread_id(worker.thread, its) == 0 &&
+    return gw_thread_pool_get_thread_id(worker().handle(), its) == 0 &&
            gw_thread_pool_get_tid(mine) == 0 && its == mine;
 }
 
 int scene_linkage_post(std::function<void()> job) {
-    const int ret = gw_thread_pool_post_msg(worker.thread, worker.job_id, std::move(job));
+    const int ret = worker().post(std::move(job));
     if (ret != 0) PR_ERR("gw_thread_pool_post_msg fail:%d  ", ret);
     return ret;
 }
 
 int scene_linkage_post_first(std::function<void()> job) {
-    const int ret = gw_thread_pool_post_instancy_msg(worker.thread, worker.job_id, std::move(job));
+    const int ret = worker().post_first(std::move(job));
     if (ret != 0) PR_ERR("gw_thread_pool_post_instancy_msg error:%d", ret);
     return ret;
 }
@@ -67,12 +55,12 @@ uint64_t scene_linkage_timer_ms(int64_t delay_ms) {
 
 TM_MSG_HANDLE scene_linkage_timer_start(int64_t delay_ms, std::function<void()> expire) {
     TM_MSG_HANDLE timer;
-    int ret = gw_thread_pool_cr_tm_msg_hand(worker.thread, std::move(expire), timer);
+    int ret = gw_thread_pool_cr_tm_msg_hand(worker().handle(), std::move(expire), timer);
     if (ret != 0) {
         PR_ERR("gw_thread_pool_cr_tm_msg_hand error:%d", ret);
         return nullptr;
     }
-    ret = gw_thread_pool_start_tm_msg(worker.thread, timer, scene_linkage_timer_ms(delay_ms),
+    ret = gw_thread_pool_start_tm_msg(worker().handle(), timer, scene_linkage_timer_ms(delay_ms),
                                       TIMER_ONCE);
     if (ret == 0) return timer;
     PR_ERR("gw_thread_pool_start_tm_msg error:%d", ret);

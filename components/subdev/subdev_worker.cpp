@@ -1,33 +1,28 @@
 #include "subdev/subdev_worker.h"
 
-#include <any>
 #include <utility>
 
 #include "gw_cntl/gw_cntl.h"
+#include "runtime/job_thread.h"
 #include "runtime/tal_log.h"
 
 namespace {
 
 struct BASE_S {
-    GW_THRD_POOL_HDL thread = nullptr;
-    uint16_t work_id = 0;
+    JobThread thread{THREAD_POOL_TYPE_NORMAL, "subdev_mod"};
     GW_THRD_TEMP_HDL passes;
     int ret = 0;  // of the start; after a failure the handles refuse every call
 };
 
 int start(BASE_S& base) {
-    int ret = gw_thread_pool_get(THREAD_POOL_TYPE_NORMAL, "subdev_mod", base.thread);
+    int ret = base.thread.result();
     if (ret != 0) {
         PR_ERR("gw_thread_pool_get fail:%d", ret);
         return ret;
     }
     ret = gw_thread_pool_temp_get(base.passes);
-    if (ret != 0) {
-        PR_ERR("gw_thread_pool_temp_get fail %d", ret);
-        return ret;
-    }
-    const auto run = [](MESSAGE_S& msg) { std::any_cast<std::function<void()>&>(msg.data)(); };
-    return gw_thread_pool_reg_msgcb(base.thread, run, base.work_id);
+    if (ret != 0) PR_ERR("gw_thread_pool_temp_get fail %d", ret);
+    return ret;
 }
 
 // Never destroyed: threads may still use it while the process exits.
@@ -47,12 +42,11 @@ int gw_subdev_base_init() {
 }
 
 GW_THRD_POOL_HDL subdev_base_get_thread() {
-    return base().thread;
+    return base().thread.handle();
 }
 
 int subdev_base_post(std::function<void()> work) {
-    if (!work) return OPRT_INVALID_PARM;
-    return gw_thread_pool_post_msg(base().thread, base().work_id, std::move(work));
+    return base().thread.post(std::move(work));
 }
 
 int subdev_base_temp_add(std::function<void()> work) {
@@ -71,7 +65,7 @@ SubdevWorker::SubdevWorker(SUBDEV_PASS_CB wait, SUBDEV_PASS_CB pass, const SUBDE
       timer_(place.thread, [this] { on_timer(); }) {}
 
 SubdevWorker::SubdevWorker(SUBDEV_PASS_CB wait, SUBDEV_PASS_CB pass, Handle handle)
-    : SubdevWorker(std::move(wait), std::move(pass), {base().thread, base().passes}) {
+    : SubdevWorker(std::move(wait), std::move(pass), {base().thread.handle(), base().passes}) {
     if (handle == Handle::own) (void)gw_thread_pool_temp_get(runs_);  // else it shares
 }
 

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "runtime/gw_thread_pool_temp.h"
+#include "runtime/job_thread.h"
 
 namespace {
 
@@ -15,8 +16,7 @@ using WORK = std::function<void()>;
 
 struct STATE_S {
     // Set by the init, before any other call.
-    GW_THRD_POOL_HDL frame_hdl = nullptr;
-    uint16_t frame_mid = 0;
+    JobThread frame_thread;
     GW_THRD_POOL_HDL thr_hdl = nullptr;
     GW_THRD_TEMP_HDL tmp_hdl;
 
@@ -33,26 +33,23 @@ STATE_S& state() {
 
 thread_local std::optional<CTRL_HOME> job_home;
 
-void run_frame(MESSAGE_S& message) {
-    ++state().frames;
-    std::any_cast<WORK&>(message.data)();
-}
-
 }  // namespace
 
 int ctrl_lanes_init() {
     STATE_S& st = state();
     if (st.tmp_hdl) return OPRT_OK;
     int ret = gw_thread_pool_get(THREAD_POOL_TYPE_NORMAL, "ctrl_center", st.thr_hdl);
-    if (ret == OPRT_OK)
-        ret =
-            gw_thread_pool_get_self({FRAME_STACK_BYTES, FRAME_PRIORITY, "cc_frame"}, st.frame_hdl);
-    if (ret == OPRT_OK) ret = gw_thread_pool_reg_msgcb(st.frame_hdl, run_frame, st.frame_mid);
+    if (ret != OPRT_OK) return ret;
+    st.frame_thread = JobThread({FRAME_STACK_BYTES, FRAME_PRIORITY, "cc_frame"});
+    ret = st.frame_thread.result();
     return ret == OPRT_OK ? gw_thread_pool_temp_get(st.tmp_hdl) : ret;
 }
 
 int ctrl_frame_post(WORK work) {
-    return gw_thread_pool_post_msg(state().frame_hdl, state().frame_mid, std::move(work));
+    return state().frame_thread.post([work = std::move(work)] {
+        ++state().frames;
+        work();
+    });
 }
 
 uint64_t ctrl_frame_count() {
@@ -60,7 +57,7 @@ uint64_t ctrl_frame_count() {
 }
 
 GW_THRD_POOL_HDL ctrl_frame_thread() {
-    return state().frame_hdl;
+    return state().frame_thread.handle();
 }
 
 int ctrl_job_post(WORK job) {

@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "runtime/gw_thread_pool.h"
+#include "runtime/job_thread.h"
 #include "runtime/log_call.h"
 #include "zigbee_svc/devices/packet_transfers.h"
 #include "zigbee_svc/image_file.h"
@@ -17,9 +18,8 @@ using WORK = std::function<void(PacketTransfers&)>;
 
 struct STATE_S {
     std::atomic<uint32_t> packets = 0;
-    std::atomic<bool> ready = false;  // the next three are set
-    GW_THRD_POOL_HDL thread = nullptr;
-    uint16_t message = 0;
+    std::atomic<bool> ready = false;  // the next two are set
+    JobThread thread;
     TM_MSG_HANDLE timer;
 
     // Only in that thread.
@@ -37,11 +37,7 @@ void run(const WORK& work) {
     STATE_S& st = state();
     work(st.transfers);
     if (!st.transfers.is_idle() && !std::exchange(st.is_ticking, true))
-        LOG_CALL(gw_thread_pool_start_tm_msg(st.thread, st.timer, TICK_MS, TIMER_ONCE));
-}
-
-void on_message(MESSAGE_S& message) {
-    run(std::any_cast<const WORK&>(message.data));
+        LOG_CALL(gw_thread_pool_start_tm_msg(st.thread.handle(), st.timer, TICK_MS, TIMER_ONCE));
 }
 
 void on_tick() {
@@ -51,8 +47,8 @@ void on_tick() {
 
 int post(WORK work) {
     const STATE_S& st = state();
-    const int ret = st.ready ? gw_thread_pool_post_msg(st.thread, st.message, std::move(work))
-                             : OPRT_INVALID_PARM;
+    const int ret =
+        st.ready ? st.thread.post([work = std::move(work)] { run(work); }) : OPRT_INVALID_PARM;
     if (ret != 0) PR_ERR("call gw_thread_pool_post_msg return %d", ret);
     return ret;
 }
@@ -66,9 +62,9 @@ uint16_t packet_next_id() {
 int rori_z3_packet_init() {
     STATE_S& st = state();
     if (st.ready) return 0;
-    int ret = gw_thread_pool_get_self({8192, 3, "rori_packet_trans"}, st.thread);
-    if (ret == 0) ret = gw_thread_pool_reg_msgcb(st.thread, on_message, st.message);
-    if (ret == 0) ret = gw_thread_pool_cr_tm_msg_hand(st.thread, on_tick, st.timer);
+    st.thread = JobThread({8192, 3, "rori_packet_trans"});
+    int ret = st.thread.result();
+    if (ret == 0) ret = gw_thread_pool_cr_tm_msg_hand(st.thread.handle(), on_tick, st.timer);
     st.ready = ret == 0;
     if (ret == 0)
         PR_DEBUG("rori svc packet init success!");
