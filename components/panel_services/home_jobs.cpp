@@ -3,7 +3,7 @@
 #include "runtime/tal_log.h"
 
 int HomeJobs::post(JOB job) {
-    return gw_thread_pool_temp_add(tmp_hdl_, [this, job = std::move(job), posted = home()] {
+    return post_always([this, job = std::move(job), posted = home()] {
         if (posted == home()) job(posted);
     });
 }
@@ -11,7 +11,7 @@ int HomeJobs::post(JOB job) {
 bool HomeJobs::post_sync(JOB sync) {
     if (sync_waits_.exchange(true)) return false;
     // It serves all who have asked until it begins, so also a home that is newer than itself.
-    const int ret = gw_thread_pool_temp_add(tmp_hdl_, [this, sync = std::move(sync)] {
+    const int ret = post_always([this, sync = std::move(sync)] {
         sync_waits_ = false;
         sync(home());
     });

@@ -14,6 +14,7 @@
 #include <cstdint>
 #include <functional>
 #include <mutex>
+#include <utility>
 
 #include "runtime/gw_thread_pool_temp.h"
 
@@ -26,7 +27,10 @@ public:
 
     int init() { return tmp_hdl_ ? OPRT_OK : gw_thread_pool_temp_get(tmp_hdl_); }
 
-    int post(JOB job);
+    int post(JOB job);  // dropped when its home ends before its turn
+    int post_always(THREAD_POOL_RUN_CB job) {
+        return gw_thread_pool_temp_add(tmp_hdl_, std::move(job));
+    }
     // For the module's full sync: false when one is waiting for its turn already, which will do.
     bool post_sync(JOB sync);
 

@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <functional>
 
+#include "panel_services/home_jobs.h"
 #include "runtime/gw_thread_pool.h"
 
 int ctrl_lanes_init();
@@ -25,9 +26,8 @@ int ctrl_job_post(std::function<void()> job);
 GW_THRD_POOL_HDL ctrl_timer_thread();  // "ctrl_center": its timers only post jobs
 
 // The home for which this thread works: in a job, the one for which it was posted.
-using CTRL_HOME = uint32_t;
-CTRL_HOME ctrl_home();
+HOME_NO ctrl_home();
 // Runs `change`, unless that home has ended: then -1. A lock is held that keeps the reset
 // away, so `change` may store and log, but neither publishes nor asks the cloud.
-int ctrl_home_change(CTRL_HOME home, const std::function<int()>& change);
+int ctrl_home_change(HOME_NO home, const std::function<int()>& change);
 void ctrl_home_end(const std::function<void()>& wipe);  // under the same lock

@@ -130,7 +130,7 @@ int complete_ir_devices(const LIST_S& shown, std::string_view dev_id, bool force
 }  // namespace
 
 int rori_ctrl_http_get_show_dev_id_list(std::string_view dev_id, bool force) {
-    const CTRL_HOME home = ctrl_home();
+    const HOME_NO home = ctrl_home();
     const std::string own_id = get_gw_dev_id();
     if (own_id.empty()) {
         PR_ERR("gw_dev is null!");

@@ -24,7 +24,7 @@ using RENAMED = std::vector<TY_CTRL_DEV_NAME_EVENT_S>;
 
 // A device list, and what held when it was asked for.
 struct LIST_S {
-    CTRL_HOME home = ctrl_home();
+    HOME_NO home = ctrl_home();
     uint64_t asked_at = ctrl_frame_count();
     JSON_PTR objects;
 };

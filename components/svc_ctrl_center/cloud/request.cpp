@@ -23,7 +23,7 @@ int rori_ctrl_http_post(std::string_view api, std::string_view version, std::str
 }
 
 int ctrl_fetch(const CTRL_REQUEST_S& request, const std::function<int(cJSON* result)>& apply) {
-    const CTRL_HOME home = ctrl_home();
+    const HOME_NO home = ctrl_home();
     JSON_PTR result;
     const int ret =
         rori_ctrl_http_post(request.api, request.version, {}, request.body, {}, &result);
