@@ -9,6 +9,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "lan_cluster/lan_dev_base.h"
 #include "runtime/bytes.h"
+#include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "scene_linkage/cluster/lan_scene_linkage.h"
@@ -122,7 +123,7 @@ int engr_product_find(const cJSON* list, std::string_view pid, JSON_PTR& product
     const cJSON* products = cJSON_GetObjectItem(list, "products");
     if (!cJSON_IsArray(products)) return NO_MEMBER;
     for (const cJSON* entry = products->child; entry; entry = entry->next) {
-        const char* its = cJSON_GetStringValue(cJSON_GetObjectItem(entry, "pid"));
+        const char* its = json_find_text(entry, "pid");
         if (!its) return NO_MEMBER;
         if (!uni_same_text(its, pid)) continue;
         product.reset(cJSON_Duplicate(entry, true));

@@ -13,6 +13,7 @@
 #include "lan/rori_svc_lan.h"
 #include "runtime/event_bus.h"
 #include "runtime/gw_thread_pool_temp.h"
+#include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_text.h"
@@ -70,8 +71,8 @@ struct REQUEST_S {
     explicit REQUEST_S(const cJSON* json)
         : action(member(json, "action", cJSON_IsNumber)),
           cids(member(json, "cids", cJSON_IsArray)),
-          gid(cJSON_GetStringValue(cJSON_GetObjectItem(json, "gid"))),
-          sid(cJSON_GetStringValue(cJSON_GetObjectItem(json, "sid"))) {}
+          gid(json_find_text(json, "gid")),
+          sid(json_find_text(json, "sid")) {}
 
     static const cJSON* member(const cJSON* json, const char* name, decltype(cJSON_IsArray)& fits) {
         const cJSON* item = cJSON_GetObjectItem(json, name);
@@ -258,8 +259,8 @@ int on_exec_message(cJSON* message) {
 
 // The sub-device of a DP command, or null.
 const char* device_of(const cJSON* cmd) {
-    const char* id = cJSON_GetStringValue(cJSON_GetObjectItem(cmd, "devId"));
-    if (!id) id = cJSON_GetStringValue(cJSON_GetObjectItem(cmd, "cid"));
+    const char* id = json_find_text(cmd, "devId");
+    if (!id) id = json_find_text(cmd, "cid");
     if (id && !gw_is_self_dev_id(id)) return id;
     PR_ERR("not found cid");
     return nullptr;

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <string_view>
 
+#include "runtime/json_find.h"
 #include "runtime/tal_file.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
@@ -73,11 +74,6 @@ constexpr TEXT_S TEXTS[] = {
     {"cache_path", &RORI_IOT_CONFIG_S::cache_path},
 };
 
-void take_text(const cJSON* root, const char* name, std::string& field) {
-    const cJSON* item = cJSON_GetObjectItem(root, name);
-    if (cJSON_IsString(item)) field = item->valuestring;
-}
-
 }  // namespace
 
 int rori_set_config(const cJSON* root) {
@@ -94,9 +90,9 @@ int rori_set_config(const cJSON* root) {
     PR_DEBUG("%s", rori_config_shown(root).c_str());
 
     RORI_IOT_CONFIG_S config;
-    take_text(root, "storage_path", config.storage_path);
+    json_take_text(root, "storage_path", config.storage_path);
     config.bin_path = config.backup_path = config.storage_path;
-    for (const TEXT_S& text : TEXTS) take_text(root, text.name, config.*text.field);
+    for (const TEXT_S& text : TEXTS) json_take_text(root, text.name, config.*text.field);
     const cJSON* sync = cJSON_GetObjectItem(root, "sync_systime");
     config.sync_systime = cJSON_IsNumber(sync) && sync->valuedouble != 0;
     config.root.reset(cJSON_Duplicate(root, true));

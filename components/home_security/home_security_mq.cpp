@@ -7,6 +7,7 @@
 #include "home_security/delay_times.h"
 #include "home_security/security_report.h"
 #include "home_security/security_turn.h"
+#include "runtime/json_find.h"
 #include "runtime/json_ptr.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
@@ -20,10 +21,6 @@ constexpr int NO_MEMBER = -9;
 constexpr std::array NET_MODES = {"wired", "wifi", "cellular"};
 constexpr int NET_MODE = -1;  // no program says which it has
 
-const char* text_in(const cJSON* data, const char* member) {
-    return cJSON_GetStringValue(cJSON_GetObjectItem(data, member));
-}
-
 int missing(const char* text) {
     PR_ERR("%s", text);
     return NO_MEMBER;
@@ -31,7 +28,7 @@ int missing(const char* text) {
 
 // Members that a command can do without.
 std::string optional_text(const cJSON* data, const char* member) {
-    if (!text_in(data, member)) PR_WARN("%s is error.", member);
+    if (!json_find_text(data, member)) PR_WARN("%s is error.", member);
     return json_string(data, member);
 }
 
@@ -43,7 +40,7 @@ TIME_S optional_time(const cJSON* data, const char* member) {
 // --- the commands
 
 int __home_security_mode_handle(const cJSON* data, const std::string& tid) {
-    const char* mode = text_in(data, "value");
+    const char* mode = json_find_text(data, "value");
     if (!mode) return missing("value is null.");
     return home_security_mode_set({.mode = mode,
                                    .origin = optional_text(data, "uid"),
@@ -60,7 +57,7 @@ int __home_security_time_handle(const cJSON* data, const std::string&) {
 
 // Who would be ignored if the home were armed in that mode now.
 int __home_security_ignore_device_handle(const cJSON* data, const std::string& tid) {
-    const char* mode = text_in(data, "value");
+    const char* mode = json_find_text(data, "value");
     if (!mode) return missing("value is null.");
     std::vector<std::string> dev_ids;
     if (const int ret = security_ask_rules(mode, dev_ids); ret != 0) return ret;
@@ -79,7 +76,7 @@ int __home_security_bypass_device_query(const cJSON*, const std::string& tid) {
 }
 
 int __home_security_cancel_alarm(const cJSON* data, const std::string& tid) {
-    const char* uid = text_in(data, "uid");
+    const char* uid = json_find_text(data, "uid");
     if (uid) return security_turn([&](SecurityEvent& event) { event.cancel_alarm(uid, tid); });
     PR_ERR("uid is null.");
     return OPRT_INVALID_PARM;
@@ -95,7 +92,7 @@ int __home_security_enter_alarm(const cJSON* data, const std::string&) {
                                 .sid = optional_text(data, "sid"),
                                 .info = json_text(info),
                                 .enter_time = optional_time(data, "enterTime")};
-    if (const char* is_sync = text_in(data, "isSync")) {
+    if (const char* is_sync = json_find_text(data, "isSync")) {
         PR_DEBUG("isSync:%s.", uni_printable(is_sync).c_str());
         cmd.is_sync = is_sync;
     } else {
@@ -131,7 +128,7 @@ int __home_security_mq_cb(cJSON* message) {
     PR_DEBUG("REV alarm data");
     const cJSON* data = cJSON_GetObjectItem(message, "data");
     if (!cJSON_IsObject(data)) return missing("data null");
-    const char* tid = text_in(data, "tid");
+    const char* tid = json_find_text(data, "tid");
     if (!tid) return missing("tid null");
     if (const int ret = security_report_send(report_ack(tid, home_security_is_init())); ret != 0)
         PR_ERR("mqc_prot_data_rept_seq err:%d", ret);

@@ -5,6 +5,7 @@
 #include <variant>
 
 #include "lan_cluster/messages/pub_sub.h"
+#include "runtime/json_find.h"
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
@@ -48,17 +49,9 @@ int __lan_security_serail(const MESSAGE& message, std::string& text) {
     return 0;
 }
 
-bool has_number(const cJSON* root, const char* member) {
-    return cJSON_IsNumber(cJSON_GetObjectItem(root, member));
-}
-
-bool has_text(const cJSON* root, const char* member) {
-    return cJSON_IsString(cJSON_GetObjectItem(root, member));
-}
-
 bool read_mode(const cJSON* root, MESSAGE& message) {
-    if (!has_text(root, "mode") || !has_number(root, "delay") || !has_number(root, "trig_time") ||
-        !has_text(root, "sid"))
+    if (!json_find_text(root, "mode") || !json_has_number(root, "delay") ||
+        !json_has_number(root, "trig_time") || !json_find_text(root, "sid"))
         return false;
     const double time = json_number(root, "trig_time");
     message = LAN_SECURITY_MODE_S{.mode = json_string(root, "mode"),
@@ -70,7 +63,7 @@ bool read_mode(const cJSON* root, MESSAGE& message) {
 
 bool read_alarm(const cJSON* root, MESSAGE& message) {
     const double alarm = json_number(root, "alarm", -1);
-    if ((alarm != 0 && alarm != 1) || !has_number(root, "delay")) return false;
+    if ((alarm != 0 && alarm != 1) || !json_has_number(root, "delay")) return false;
     message = LAN_SECURITY_ALARM_S{.alarm = int(alarm), .delay = json_int(root, "delay")};
     return true;
 }
@@ -81,7 +74,7 @@ int __lan_security_unserail(const std::string& text, MESSAGE& message) {
         PR_ERR("ty_cJSON_Parse error:%s", uni_printable(text).c_str());
         return OPRT_BAD_JSON;
     }
-    if (has_number(root.get(), "type")) {
+    if (json_has_number(root.get(), "type")) {
         const int type = json_int(root.get(), "type");
         if (type != TYPE_MODE && type != TYPE_ALARM) {
             PR_ERR("type:%d is invalid", type);

@@ -4,6 +4,7 @@
 #include <cctype>
 #include <utility>
 
+#include "runtime/json_find.h"
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 
@@ -24,14 +25,6 @@ const cJSON* key_of(const cJSON* command, int number) {
     return cJSON_GetObjectItem(command, ("key" + std::to_string(number)).c_str());
 }
 
-bool has_number(const cJSON* object, const char* member) {
-    return cJSON_IsNumber(cJSON_GetObjectItem(object, member));
-}
-
-bool has_text(const cJSON* object, const char* member) {
-    return cJSON_IsString(cJSON_GetObjectItem(object, member));
-}
-
 uint16_t word_of(int number) {
     return uint16_t(std::clamp(number, 0, int{UINT16_MAX}));
 }
@@ -48,8 +41,8 @@ int read_code(const cJSON* item, const std::string& head, TY_IR_SEND_KEY_S& key)
     key.relearn = cJSON_IsTrue(cJSON_GetObjectItem(item, "relearn"));
     key.key_id = json_int(item, "key_id");
     key.key = json_string(item, "key");
-    if (!has_number(item, "data_type")) return refuse(OPRT_INVALID_PARM, "data_type no find");
-    if (!has_text(item, "data")) return refuse(OPRT_INVALID_PARM, "data no find");
+    if (!json_has_number(item, "data_type")) return refuse(OPRT_INVALID_PARM, "data_type no find");
+    if (!json_find_text(item, "data")) return refuse(OPRT_INVALID_PARM, "data no find");
 
     const int data_type = json_int(item, "data_type");
     if (data_type == DATA_LIBRARY) {
@@ -126,7 +119,7 @@ RULE_S read_rule(const std::string& text) {
 
 int read_bits(const cJSON* item, const RULE_S& rule, TY_IR_TIMECODE_S& key) {
     if (rule.frame.empty()) return OPRT_INVALID_PARM;
-    if (!has_number(item, "cnt")) return refuse(MISSING, "not find cnt item!");
+    if (!json_has_number(item, "cnt")) return refuse(MISSING, "not find cnt item!");
     const std::vector<uint8_t> data = ir_code_hex_bytes(json_string(item, "data"));
     if (rule.bits > 8 * data.size()) return OPRT_INVALID_PARM;
 
@@ -148,8 +141,8 @@ int ir_send_read_codes(const cJSON* command, std::vector<TY_IR_SEND_KEY_S>& keys
     const int count = json_int(command, "key_num");
     if (count < 1) return refuse(OPRT_INVALID_PARM, "key_num no find");
     if (count > CODES_MAX) PR_ERR("key_num  over max is:%d", count);
-    if (!has_text(command, "head")) PR_ERR("head not find");
-    if (!has_number(command, "delay")) return refuse(OPRT_INVALID_PARM, "delay no find");
+    if (!json_find_text(command, "head")) PR_ERR("head not find");
+    if (!json_has_number(command, "delay")) return refuse(OPRT_INVALID_PARM, "delay no find");
 
     std::vector<TY_IR_SEND_KEY_S> read(size_t(std::min(count, CODES_MAX)));
     for (int found = 0; TY_IR_SEND_KEY_S & key : read) {
@@ -190,9 +183,9 @@ int ir_send_read_texts(const cJSON* command, std::vector<TY_IR_TIMECODE_S>& keys
 }
 
 int ir_send_read_rule(const cJSON* command, std::vector<TY_IR_TIMECODE_S>& keys) {
-    if (!has_number(command, "size")) return refuse(MISSING, "not find size item!");
-    if (!has_number(command, "feq")) return refuse(MISSING, "not find feq item!");
-    if (!has_number(command, "delay")) return refuse(MISSING, "not find delay item!");
+    if (!json_has_number(command, "size")) return refuse(MISSING, "not find size item!");
+    if (!json_has_number(command, "feq")) return refuse(MISSING, "not find feq item!");
+    if (!json_has_number(command, "delay")) return refuse(MISSING, "not find delay item!");
     const int count = json_int(command, "size");
     if (count < 1) return OPRT_INVALID_PARM;
     const RULE_S rule = read_rule(json_string(command, "rule"));
@@ -201,7 +194,7 @@ int ir_send_read_rule(const cJSON* command, std::vector<TY_IR_TIMECODE_S>& keys)
     while (std::ssize(read) < count) {
         const cJSON* item = key_of(command, int(read.size()) + 1);
         if (!cJSON_IsObject(item)) return OPRT_INVALID_PARM;
-        if (!has_text(item, "data")) return refuse(MISSING, "not find data item!");
+        if (!json_find_text(item, "data")) return refuse(MISSING, "not find data item!");
         TY_IR_TIMECODE_S& key = read.emplace_back();
         if (cJSON_IsTrue(cJSON_GetObjectItem(item, "stu"))) {
             key.timings = learned_timings(json_string(item, "data"));

@@ -11,6 +11,7 @@
 #include "lan/rori_svc_lan.h"
 #include "runtime/callback.h"
 #include "runtime/event_bus.h"
+#include "runtime/json_find.h"
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
@@ -175,7 +176,7 @@ int on_token(const REQUEST_S& request) {
     }
     const JSON_PTR root = request.json();
     if (!root) return OPRT_BAD_JSON;
-    const char* token = cJSON_GetStringValue(cJSON_GetObjectItem(root.get(), "token"));
+    const char* token = json_find_text(root.get(), "token");
     const int ret = token ? rori_devos_user_bind_token(token) : NO_TOKEN;
     if (ret != OPRT_OK) {
         PR_ERR("err:%d frame_type:%u cjson format err", ret, unsigned(request.frame.type));
@@ -239,7 +240,7 @@ LAN_EXT_PRO_CB find_extension(std::string_view name) {
 
 int on_extension(const std::string& text, std::string& error) {
     const JSON_PTR root(cJSON_Parse(text.c_str()));
-    const char* name = cJSON_GetStringValue(cJSON_GetObjectItem(root.get(), "reqType"));
+    const char* name = json_find_text(root.get(), "reqType");
     if (!name) {
         PR_ERR("Json err");
         error = FORMAT_ERROR;

@@ -6,6 +6,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "lan_cluster/lan_cluster.h"
 #include "runtime/job_thread.h"
+#include "runtime/json_find.h"
 #include "runtime/json_shown.h"
 #include "runtime/uni_text.h"
 
@@ -17,7 +18,7 @@ const JobThread& worker() {
 }
 
 std::optional<LAN_ID_SET> set_member(const cJSON* object, const char* name) {
-    const char* text = cJSON_GetStringValue(cJSON_GetObjectItem(object, name));
+    const char* text = json_find_text(object, name);
     return text ? std::optional(rori_lan_dev_split(text)) : std::nullopt;
 }
 

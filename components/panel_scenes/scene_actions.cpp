@@ -4,6 +4,7 @@
 
 #include "panel_scenes/scene_store.h"
 #include "panel_scenes/timer_store.h"
+#include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "svc_ctrl_center/api/views.h"
@@ -128,8 +129,8 @@ std::optional<size_t> next_index(const RORI_SCENE_RULE_S& rule,
 
 void __tmm_delay_action_cb(const std::string& data) {
     const JSON_PTR continuation = ctrl_parse(data);
-    const char* id = ctrl_text(continuation.get(), "id");
-    const cJSON* done = ctrl_array(continuation.get(), "act_id");
+    const char* id = json_find_text(continuation.get(), "id");
+    const cJSON* done = json_find_array(continuation.get(), "act_id");
     if (!id || !done) {
         PR_ERR("%s", id ? "act_id is NULL or type is not array."
                         : "id is NULL or type is not string or id->valuestring is NULL.");

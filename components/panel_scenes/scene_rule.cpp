@@ -4,6 +4,7 @@
 
 #include "gw_cntl/dp_types.h"
 #include "panel_svc/utf8_tail.h"
+#include "runtime/json_find.h"
 #include "runtime/tal_log.h"
 #include "svc_ctrl_center/members.h"
 
@@ -46,8 +47,8 @@ bool parse_dp_issue(const ITEM_S& item, ACTIONS& actions) {
     if (std::string_view(item.parent).starts_with(MESH_PREFIX))
         return add(actions, item, direct(SCENE_ACTION_MESH, item.entity));
 
-    const char* gid = ctrl_text(item.extra, "gid");
-    const char* sid = ctrl_text(item.extra, "sid");
+    const char* gid = json_find_text(item.extra, "gid");
+    const char* sid = json_find_text(item.extra, "sid");
     if (!gid || !sid) return add(actions, item, behind(SCENE_ACTION_SUB_DEV, item));
 
     // Each lamp of a gateway's scene names it, and one call sets them all. The numbers are
@@ -97,7 +98,7 @@ bool parse_ir(const ITEM_S& item, ACTIONS& actions) {
 
 // Negative for what is no such number.
 int32_t duration(const cJSON* property, const char* member) {
-    const char* text = ctrl_text(property, member);
+    const char* text = json_find_text(property, member);
     if (!text) return -1;
     return *text ? ctrl_integer(text).value_or(-1) : 0;
 }
@@ -125,14 +126,14 @@ constexpr EXECUTOR_S EXECUTORS[] = {
 };
 
 bool parse_action(const EXECUTOR_S& executor, const cJSON* json, ACTIONS& actions) {
-    const char* id = ctrl_text(json, "id");
-    const char* entity = ctrl_text(json, "entityId");
-    const char* parent = ctrl_text(json, "parentDevId");
-    const cJSON* property = ctrl_object(json, "executorProperty");
+    const char* id = json_find_text(json, "id");
+    const char* entity = json_find_text(json, "entityId");
+    const char* parent = json_find_text(json, "parentDevId");
+    const cJSON* property = json_find_object(json, "executorProperty");
     if (!id) PR_ERR("delay action id is NULL");
     if (!id || !entity || !property) return false;
     if (parent && !*parent) parent = nullptr;
-    return executor.parse({id, entity, parent, property, ctrl_object(json, "extraProperty")},
+    return executor.parse({id, entity, parent, property, json_find_object(json, "extraProperty")},
                           actions);
 }
 
@@ -160,7 +161,7 @@ void rori_iot_scene_actions_parse(RORI_SCENE_RULE_S& rule, const cJSON* actions)
 
 std::optional<RORI_SCENE_INFO_S> scene_info_parse(const cJSON* item) {
     RORI_SCENE_INFO_S info = {.id = json_string(item, "id")};
-    const char* name = ctrl_text(item, "name");
+    const char* name = json_find_text(item, "name");
     if (!name || !ctrl_is_id(info.id, RORI_SCENE_ID_LEN)) return {};
 
     info.name = rori_ctrl_utils_cut_utf8(name, RORI_SCENE_NAME_LEN);
@@ -174,13 +175,13 @@ std::optional<RORI_SCENE_INFO_S> scene_info_parse(const cJSON* item) {
 
 RORI_SCENE_RULE_PTR scene_rule_parse(const cJSON* item) {
     const auto info = scene_info_parse(item);
-    const cJSON* actions = ctrl_array(item, "actions");
+    const cJSON* actions = json_find_array(item, "actions");
     if (!info || !actions) {
         PR_ERR("not find scene.");
         return nullptr;
     }
     auto rule = std::make_shared<RORI_SCENE_RULE_S>(*info);
-    const bool has_own_icon = info->type == RORI_SCENE_LIGHT && ctrl_text(item, "icon");
+    const bool has_own_icon = info->type == RORI_SCENE_LIGHT && json_find_text(item, "icon");
     rule->icon = json_string(item, has_own_icon ? "icon" : "coverIcon");
     rule->sort = json_int(item, "sort");
     const double created = json_number(item, "gmtCreate");

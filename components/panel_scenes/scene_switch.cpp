@@ -12,6 +12,7 @@
 #include "panel_services/rcd_encap.h"
 #include "panel_svc/rori_base_event.h"
 #include "panel_svc/utf8_tail.h"
+#include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/steps.h"
 #include "runtime/uni_text.h"
@@ -78,7 +79,7 @@ RULES parse_rules(const cJSON* list) {
         const auto dp_id = ctrl_integer(cJSON_GetObjectItem(item, "dpId"));
         const auto btn_id = ctrl_integer(cJSON_GetObjectItem(item, "btnId"));
         const std::string rule_id = json_string(item, "ruleId");
-        const char* name = ctrl_text(item, "ruleName");
+        const char* name = json_find_text(item, "ruleName");
         if (!dp_id || !btn_id || !name || !ctrl_is_id(rule_id, RORI_SCENE_ID_LEN)) {
             PR_ERR("parse item FAILED: invalid item.");
             continue;
@@ -207,8 +208,8 @@ int update_soon(const std::string& dev_id) {
 
 int _screen_msg_notify_cb(cJSON* message) {
     if (!is_inited()) return NOT_INITED;
-    const cJSON* data = ctrl_object(message, "data");
-    const char* type = ctrl_text(data, "type");
+    const cJSON* data = json_find_object(message, "data");
+    const char* type = json_find_text(data, "type");
     if (!type) {
         const cJSON* item = cJSON_GetObjectItem(data, "type");
         PR_ERR("json type is not string: %d.", item ? item->type : cJSON_Invalid);
@@ -218,7 +219,7 @@ int _screen_msg_notify_cb(cJSON* message) {
         PR_DEBUG("data_type not matched: %s.", uni_printable(type).c_str());
         return OPRT_OK;
     }
-    const std::string dev_id = json_string(ctrl_object(data, "body"), "devId");
+    const std::string dev_id = json_string(json_find_object(data, "body"), "devId");
     const int ret = ctrl_is_id(dev_id, DEV_ID_LEN) ? update_soon(dev_id) : OPRT_INVALID_PARM;
     if (ret == OPRT_OK)
         PR_DEBUG("_screen_msg_notify_cb SUCCESSFULLY: dev_id %s.", dev_id.c_str());

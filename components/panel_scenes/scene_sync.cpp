@@ -9,6 +9,7 @@
 #include "panel_scenes/scene_store.h"
 #include "panel_services/language.h"
 #include "panel_svc/rori_base_event.h"
+#include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/steps.h"
 #include "runtime/uni_text.h"
@@ -268,9 +269,9 @@ int lacks(const char* member, int code) {
 }
 
 int __mqc_proto_cb_scene_update(cJSON* message) {
-    const cJSON* data = ctrl_object(message, "data");
-    const char* type = ctrl_text(message, "type");
-    const char* source = ctrl_text(data, "source");
+    const cJSON* data = json_find_object(message, "data");
+    const char* type = json_find_text(message, "type");
+    const char* source = json_find_text(data, "source");
     if (!data) return lacks("data", OPRT_NOT_FOUND);
     if (!type) return lacks("type", OPRT_NOT_FOUND);
     if (!source) return lacks("source", OPRT_NOT_FOUND);
@@ -284,18 +285,18 @@ int __mqc_proto_cb_scene_update(cJSON* message) {
 }
 
 int __mqc_screen_msg_notify_handler_cb(cJSON* message) {
-    const cJSON* data = ctrl_object(message, "data");
-    const char* kind = ctrl_text(data, "type");
+    const cJSON* data = json_find_object(message, "data");
+    const char* kind = json_find_text(data, "type");
     if (!kind) return lacks("data", OPRT_INVALID_PARM);
     if (std::string_view(kind) != "screen_light") return OPRT_OK;
 
     rori_ctrl_utils_print_json(message);
-    const char* type = ctrl_text(message, "type");
-    const cJSON* body = ctrl_object(data, "body");
+    const char* type = json_find_text(message, "type");
+    const cJSON* body = json_find_object(data, "body");
     if (!type) return lacks("type", OPRT_INVALID_PARM);
     if (!body) return lacks("body", OPRT_INVALID_PARM);
-    const bool bad_id = cJSON_HasObjectItem(body, "ruleId") && !ctrl_text(body, "ruleId");
-    const char* source = ctrl_text(body, "light_event_type");
+    const bool bad_id = cJSON_HasObjectItem(body, "ruleId") && !json_find_text(body, "ruleId");
+    const char* source = json_find_text(body, "light_event_type");
     if (bad_id || !source) {
         PR_ERR("%s", bad_id ? "Invalid ruleId" : "Invalid light_event_type");
         return OPRT_INVALID_PARM;

@@ -9,6 +9,7 @@
 
 #include "panel_services/rcd_encap.h"
 #include "runtime/event_bus.h"
+#include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
 #include "runtime/steps.h"
@@ -96,7 +97,7 @@ int rori_tm_sto_data_del(std::string_view key) {
 // Adds the stored timers of a key to those that it has.
 int merge_record(const std::string& key, const std::string& text, TIMER_STO_DATA_S& entry) {
     const JSON_PTR record = ctrl_parse(text);
-    const cJSON* elements = ctrl_array(record.get(), "data");
+    const cJSON* elements = json_find_array(record.get(), "data");
     const bool has_max = cJSON_IsNumber(cJSON_GetObjectItem(record.get(), "max_timer_num"));
     if (!has_max || !elements) {
         const char* what = !record ? "json" : has_max ? "data" : "max_timer_num";
@@ -111,7 +112,7 @@ int merge_record(const std::string& key, const std::string& text, TIMER_STO_DATA
     const cJSON* element = nullptr;
     cJSON_ArrayForEach(element, elements) {
         const double time = json_number(element, "time", -1);
-        const cJSON* data = ctrl_object(element, "tm_msg");
+        const cJSON* data = json_find_object(element, "tm_msg");
         if (time >= 0 && time <= UINT32_MAX && data)
             insert(entry, std::max(int64_t(time) * 1000, posix_ms) - offset_ms, json_text(data));
         else

@@ -10,6 +10,7 @@
 #include "panel_svc/rori_base_event.h"
 #include "panel_svc/utf8_tail.h"
 #include "runtime/callback.h"
+#include "runtime/json_find.h"
 #include "runtime/listeners.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
@@ -52,7 +53,7 @@ STATE_S& state() {
 std::optional<RORI_DEV_BASE_INFO_S> parse(const cJSON* result) {
     RORI_DEV_BASE_INFO_S info;
     for (const FIELD_S& field : FIELDS) {
-        const char* text = cJSON_GetStringValue(cJSON_GetObjectItem(result, field.member));
+        const char* text = json_find_text(result, field.member);
         if (!text) {
             PR_ERR("parse item FAILED: invalid data.");
             PR_ERR("__parse_data FAILED: rt %d, result %s.", OPRT_INVALID_PARM,

@@ -8,6 +8,7 @@
 #include "panel_services/clock_store.h"
 #include "panel_services/home_jobs.h"
 #include "runtime/event_bus.h"
+#include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/steps.h"
 #include "runtime/uni_text.h"
@@ -64,10 +65,6 @@ int not_found() {
     return OPRT_NOT_FOUND;
 }
 
-const char* text_member(const cJSON* object, const char* member) {
-    return cJSON_GetStringValue(cJSON_GetObjectItem(object, member));
-}
-
 std::optional<TY_CLOCK_DATA_S> find(uint64_t timerId) {
     for (const TY_CLOCK_DATA_S& data : clock_store_sorted())
         if (data.timerId == timerId) return data;
@@ -89,9 +86,9 @@ std::string id_body(uint64_t timerId) {
 int __clock_data_add(HOME_NO home, TY_CLOCK_TYPE_E type, const cJSON* entry) {
     const auto id = clock_id_of(cJSON_GetObjectItem(entry, "timerId"));
     if (!id) return is_null("clock_timerId");
-    if (!text_member(entry, "time")) return is_null("clock_time");
-    if (!text_member(entry, "loops")) return is_null("clock_loops");
-    if (!text_member(entry, "date")) return is_null("clock_date");
+    if (!json_find_text(entry, "time")) return is_null("clock_time");
+    if (!json_find_text(entry, "loops")) return is_null("clock_loops");
+    if (!json_find_text(entry, "date")) return is_null("clock_date");
 
     TY_CLOCK_DATA_S data = clock_data_of(entry, *id, type);
     if (type == TY_CLOCK_TYPE_CLOCK) data.theme = TY_CLOCK_THEME;
@@ -246,7 +243,7 @@ int on_added(const cJSON* details, TY_CLOCK_TYPE_E type) {
     const cJSON* detail = nullptr;
     cJSON_ArrayForEach(detail, details) {
         const auto id = clock_id_of(cJSON_GetObjectItem(detail, "timerId"));
-        if (!id || !text_member(detail, "time")) {
+        if (!id || !json_find_text(detail, "time")) {
             ret = is_null(id ? "triggle_time" : "timerId");
             continue;
         }
@@ -279,7 +276,7 @@ int __dev_clock_mqc_proto_cb(cJSON* message) {
     const cJSON* data = cJSON_GetObjectItem(message, "data");
     if (!cJSON_IsObject(data)) return is_null("json", OPRT_BAD_JSON);
     const cJSON* notice = cJSON_GetObjectItem(data, "data");
-    const char* type = text_member(data, "type");
+    const char* type = json_find_text(data, "type");
     if (!cJSON_IsObject(notice) || !type) {
         PR_ERR("not found data");
         return OPRT_BAD_JSON;

@@ -10,6 +10,7 @@
 #include "lan/lan_handlers.h"
 #include "panel_svc/reboot_timer.h"
 #include "runtime/event_bus.h"
+#include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_random.h"
 #include "runtime/workq.h"
@@ -218,8 +219,8 @@ constexpr TYPE_S TYPES[] = {
 // 0 when it was answered, whatever the answer says.
 int serve(const cJSON* request, const std::function<int(std::string_view reply)>& send) {
     if (!request) return missing("root");
-    const char* name = cJSON_GetStringValue(cJSON_GetObjectItem(request, "rebootType"));
-    const char* request_id = cJSON_GetStringValue(cJSON_GetObjectItem(request, "rId"));
+    const char* name = json_find_text(request, "rebootType");
+    const char* request_id = json_find_text(request, "rId");
     if (!name) return missing("reboot_type");
     if (!request_id) return missing("rId");
     PR_DEBUG("rmt reboot json %s", json_text(request).c_str());

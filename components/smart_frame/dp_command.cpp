@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "gw_cntl/gw_cntl.h"
+#include "runtime/json_find.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"
@@ -61,8 +62,8 @@ struct COMMAND_S {
 };
 
 std::string cid_of(const cJSON* root) {
-    const char* id = cJSON_GetStringValue(cJSON_GetObjectItem(root, "devId"));
-    if (!id) id = cJSON_GetStringValue(cJSON_GetObjectItem(root, "cid"));
+    const char* id = json_find_text(root, "devId");
+    if (!id) id = json_find_text(root, "cid");
     return !id || gw_is_self_dev_id(id) ? "" : id;
 }
 
@@ -410,7 +411,7 @@ int sf_handle_dp_query(DP_CMD_TYPE_E source, const cJSON* dev_ids, const cJSON* 
 }
 
 int sf_dp_cmd_is_current(const cJSON* cmd) {
-    const char* cid = cJSON_GetStringValue(cJSON_GetObjectItem(cmd, "cid"));
+    const char* cid = json_find_text(cmd, "cid");
     if (!cid) {
         PR_ERR("cid null");
         return 0;

@@ -5,6 +5,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/rori_iot_config.h"
 #include "runtime/event_bus.h"
+#include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/steps.h"
 #include "runtime/uni_text.h"
@@ -37,7 +38,7 @@ STATE_S& state() {
 const char* schema_of(const cJSON* product) {
     const size_t id_size = json_string(product, "schemaId").size();
     if (id_size == 0 || id_size > SCHEMA_ID_LEN) return nullptr;
-    return cJSON_GetStringValue(cJSON_GetObjectItem(product, "schema"));
+    return json_find_text(product, "schema");
 }
 
 // --- devices

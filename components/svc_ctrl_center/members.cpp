@@ -9,20 +9,6 @@
 #include "runtime/tal_log.h"
 #include "svc_ctrl_center/mirror/devices.h"
 
-const char* ctrl_text(const cJSON* object, const char* member) {
-    return cJSON_GetStringValue(cJSON_GetObjectItem(object, member));
-}
-
-const cJSON* ctrl_object(const cJSON* object, const char* member) {
-    const cJSON* item = cJSON_GetObjectItem(object, member);
-    return cJSON_IsObject(item) ? item : nullptr;
-}
-
-const cJSON* ctrl_array(const cJSON* object, const char* member) {
-    const cJSON* item = cJSON_GetObjectItem(object, member);
-    return cJSON_IsArray(item) ? item : nullptr;
-}
-
 std::optional<int32_t> ctrl_integer(const cJSON* item) {
     if (!cJSON_IsNumber(item) || item->valuedouble != item->valueint) return {};
     return item->valueint;

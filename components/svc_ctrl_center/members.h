@@ -10,11 +10,6 @@
 
 constexpr int OPRT_CTRL_BAD_FORM = -9;  // an answer or an item that has not the form of its kind
 
-// Null for none.
-const char* ctrl_text(const cJSON* object, const char* member);
-const cJSON* ctrl_object(const cJSON* object, const char* member);
-const cJSON* ctrl_array(const cJSON* object, const char* member);
-
 std::optional<int32_t> ctrl_integer(const cJSON* item);      // a number without a fraction
 std::optional<int32_t> ctrl_integer(std::string_view text);  // decimal, and nothing else
 uint8_t ctrl_dp_id(const cJSON* item);                       // 0 for all but 1 to 255

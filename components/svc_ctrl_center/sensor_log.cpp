@@ -12,6 +12,7 @@
 #include "panel_services/rcd_encap.h"
 #include "panel_svc/gw_thread_pool_encap.h"
 #include "panel_svc/rori_base_event.h"
+#include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "runtime/uni_time.h"
@@ -104,7 +105,7 @@ void note_report(std::vector<FIRING_S>& firings, FIRING_S firing) {
 // --- which categories are sensors
 
 bool take_rule(const cJSON* rule) {
-    const cJSON* list = ctrl_array(rule, "categoryList");
+    const cJSON* list = json_find_array(rule, "categoryList");
     if (!list) return false;
     const std::lock_guard lock(state().mutex);
     state().categories = json_strings(list);
@@ -178,13 +179,13 @@ struct RECORD_S {
 using HISTORY = std::map<DP_KEY, std::vector<RECORD_S>>;  // newest first
 
 void read_item(const cJSON* item, int index, HISTORY& history) {
-    const cJSON* records = ctrl_array(item, "dps");
+    const cJSON* records = json_find_array(item, "dps");
     const cJSON* record = records ? records->child : nullptr;
     const std::string dev_id = json_string(record, "devId");
     for (; record; record = record->next) {
         const uint8_t dp_id = ctrl_dp_id(cJSON_GetObjectItem(record, "dpid"));
         const double seconds = json_number(record, "timeStamp", -1) / 1000;
-        const char* text = ctrl_text(record, "value");
+        const char* text = json_find_text(record, "value");
         if (seconds < 0 || seconds > UINT32_MAX)
             PR_ERR("ty_cJSON_GetObjectItem timeStamp fail, i:%d", index);
         else if (!text)

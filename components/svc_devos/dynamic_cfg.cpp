@@ -6,6 +6,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/event_bus.h"
+#include "runtime/json_find.h"
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_time.h"
@@ -41,7 +42,7 @@ int take_time_zone(const char* zone) {
 // everything at the wrong time.
 int take_times(cJSON* times) {
     cJSON* config = cJSON_GetObjectItem(times, "config");
-    if (const char* zone = cJSON_GetStringValue(cJSON_GetObjectItem(config, "stdTimeZone")))
+    if (const char* zone = json_find_text(config, "stdTimeZone"))
         if (take_time_zone(zone) != 0) return DYNAMIC_CFG_NOT_TAKEN;
     const JSON_PTR periods(cJSON_DetachItemFromObject(config, "dstIntervals"));
     if (periods) (void)dynamic_cfg_take_summer_time(periods);

@@ -4,6 +4,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/event_bus.h"
+#include "runtime/json_find.h"
 #include "runtime/tal_log.h"
 #include "smart_frame/dp_model.h"
 #include "storage/rori_ws_db.h"
@@ -30,7 +31,7 @@ struct ANSWER_S {
 
 // False when the member is missing or too long.
 bool read_text(const cJSON* answer, const char* name, size_t max, std::string& out) {
-    const char* text = cJSON_GetStringValue(cJSON_GetObjectItem(answer, name));
+    const char* text = json_find_text(answer, name);
     if (!text || std::string_view(text).size() > max) return false;
     out = text;
     return true;

@@ -11,6 +11,7 @@
 #include "rori_z3/network/firmware_download.h"
 #include "rori_z3/network/requests.h"
 #include "rori_z3/network/start.h"
+#include "runtime/json_find.h"
 #include "runtime/json_ptr.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
@@ -61,7 +62,7 @@ void share_paths(const cJSON* config) {
     PR_DEBUG("convert zigbee private config to global");
     const JSON_PTR paths(cJSON_CreateObject());
     for (const char* name : {"storage_path", "cache_path"})
-        if (const char* path = cJSON_GetStringValue(cJSON_GetObjectItem(config, name)))
+        if (const char* path = json_find_text(config, name))
             cJSON_AddStringToObject(paths.get(), name, path);
     if (const int ret = rori_set_config(paths.get())) PR_ERR("rori_set_config err: %d", ret);
 }

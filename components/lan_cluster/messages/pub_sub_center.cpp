@@ -10,6 +10,7 @@
 #include "lan_cluster/lan_cluster.h"
 #include "lan_cluster/lan_dev_base.h"
 #include "lan_cluster/messages/lan_simple_mq.h"
+#include "runtime/json_find.h"
 #include "runtime/json_ptr.h"
 #include "runtime/json_shown.h"
 #include "runtime/steps.h"
@@ -42,11 +43,6 @@ struct LAN_PUB_SUB_CENTER_S {
 LAN_PUB_SUB_CENTER_S& state() {
     static auto* st = new LAN_PUB_SUB_CENTER_S;
     return *st;
-}
-
-std::optional<std::string> text_member(const cJSON* object, const char* name) {
-    const char* text = cJSON_GetStringValue(cJSON_GetObjectItem(object, name));
-    return text ? std::optional<std::string>(text) : std::nullopt;
 }
 
 void add_subscriber(const std::string& name, const std::optional<std::string>& param,
@@ -204,9 +200,10 @@ int lan_pub_sub_mq_msgFromJson(const std::string& text, LAN_PUB_SUB_MSG_S& out,
         return OPRT_BAD_JSON;
     }
     const cJSON* content = cJSON_GetObjectItem(root.get(), "content");
-    LAN_PUB_SUB_MSG_S message = {
-        json_string(root.get(), "topic").substr(0, TOPIC_MAX), text_member(root.get(), "param"),
-        cJSON_IsObject(content) ? json_text(content) : "", text_member(root.get(), "src_id")};
+    LAN_PUB_SUB_MSG_S message = {json_string(root.get(), "topic").substr(0, TOPIC_MAX),
+                                 json_optional_text(root.get(), "param"),
+                                 cJSON_IsObject(content) ? json_text(content) : "",
+                                 json_optional_text(root.get(), "src_id")};
     if (message.topic.empty() || (is_whole && !is_whole(message))) {
         PR_ERR("data format error:%s", json_shown(text).c_str());
         return LAN_CLS_BAD_FORMAT;

@@ -10,6 +10,7 @@
 #include "rori_z3/needs.h"
 #include "rori_z3/report/dp_report.h"
 #include "rori_z3/z3_work.h"
+#include "runtime/json_find.h"
 #include "runtime/json_ptr.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_codec.h"
@@ -235,8 +236,8 @@ int rori_z3_install_code_handle(const cJSON* request) {
         PR_ERR("param is null");
         return OPRT_INVALID_PARM;
     }
-    const char* mac = cJSON_GetStringValue(cJSON_GetObjectItem(request, "mac"));
-    const char* code = cJSON_GetStringValue(cJSON_GetObjectItem(request, "installCode"));
+    const char* mac = json_find_text(request, "mac");
+    const char* code = json_find_text(request, "installCode");
     const cJSON* time = cJSON_GetObjectItem(request, "time");
     if (!mac || !code || !cJSON_IsNumber(time) || time->valuedouble < 0) {
         PR_ERR("install code joins failed");

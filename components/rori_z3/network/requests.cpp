@@ -18,6 +18,7 @@
 #include "rori_z3/needs.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/bytes.h"
+#include "runtime/json_find.h"
 #include "runtime/uni_codec.h"
 #include "runtime/uni_text.h"
 #include "runtime/uni_time.h"
@@ -69,7 +70,7 @@ int send_relation(const EUI64& remote, std::vector<uint8_t> payload) {
 std::optional<TY_APS_FRAME_S> frame_of_user(const cJSON* root) {
     const std::optional<EUI64> eui64 = z3_eui64_parse(json_string(root, "mac"));
     const cJSON* type = cJSON_GetObjectItem(root, "privatetype");
-    const char* payload = cJSON_GetStringValue(cJSON_GetObjectItem(root, "payload"));
+    const char* payload = json_find_text(root, "payload");
     if (!eui64 || !cJSON_IsNumber(type) || !payload) return std::nullopt;
 
     TY_APS_FRAME_S frame =

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "gw_cntl/gw_cntl.h"
+#include "runtime/json_find.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_random.h"
 #include "runtime/uni_text.h"
@@ -89,7 +90,7 @@ std::vector<std::string> newer_ids(const RULE_TIMES& stored, const LISTED& liste
 int take_details(SYNC_S& sync, const cJSON* rules) {
     PR_DEBUG("__update_scene_lnkage, arr_sz: %d", cJSON_GetArraySize(rules));
     for (const cJSON* rule = rules->child; rule; rule = rule->next) {
-        const char* id = cJSON_GetStringValue(cJSON_GetObjectItem(rule, "id"));
+        const char* id = json_find_text(rule, "id");
         if (!id) {
             PR_ERR("Can't found rule id");
             return RULE_NO_MEMBER;

@@ -3,6 +3,7 @@
 #include "group_scene/group_scene_cmd.h"
 #include "lan/lan_handlers.h"
 #include "runtime/event_bus.h"
+#include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "scene_linkage/cloud/rule_sync.h"
@@ -15,10 +16,6 @@ namespace {
 constexpr uint32_t PRO_RULE_UPDATE = 49;
 constexpr uint32_t PRO_SCENE_EXEC = 403;
 constexpr int FOREIGN_LINKAGE_TYPE = 7;
-
-const char* text_of(const cJSON* object, const char* member) {
-    return cJSON_GetStringValue(cJSON_GetObjectItem(object, member));
-}
 
 int scene_linkage_mq_rule_update_cb(cJSON* message) {
     cJSON* data = cJSON_GetObjectItem(message, "data");
@@ -33,7 +30,7 @@ int scene_linkage_mq_rule_update_cb(cJSON* message) {
 int scene_linkage_mq_scene_exec_cb(cJSON* message) {
     PR_DEBUG("gw com sence exec");
     const cJSON* data = cJSON_GetObjectItem(message, "data");
-    const char* id = text_of(data, "sceneId");
+    const char* id = json_find_text(data, "sceneId");
     if (!id) {
         PR_ERR(data ? "param null" : "json null");
         return OPRT_COM_ERROR;
@@ -51,7 +48,7 @@ int bad_format(const char* why, std::string& error) {
 int scene_linkage_lan_scene_exec_cb(const std::string& text, std::string& error) {
     PR_DEBUG("Rev Encry FRM_COM_SCENE_EXEC Cmd %s", uni_printable(text).c_str());
     const JSON_PTR root(cJSON_Parse(text.c_str()));
-    const char* id = text_of(root.get(), "sceneId");
+    const char* id = json_find_text(root.get(), "sceneId");
     if (!id) return bad_format(root ? "sceneId null" : "Json err", error);
     (void)scene_linkage_rule_scene_execute(id);  // logs
     return 0;
@@ -60,8 +57,8 @@ int scene_linkage_lan_scene_exec_cb(const std::string& text, std::string& error)
 int scene_linkage_lan_local_scene_cb(const std::string& text, std::string& error) {
     PR_DEBUG("Rev SCENE CMD. Data:%s", uni_printable(text).c_str());
     const JSON_PTR root(cJSON_Parse(text.c_str()));
-    const char* gid = text_of(root.get(), "gid");
-    const char* sid = text_of(root.get(), "sid");
+    const char* gid = json_find_text(root.get(), "gid");
+    const char* sid = json_find_text(root.get(), "sid");
     if (!gid || !sid) return bad_format("Json err", error);
     if (!gw_subdev_get_mgr_cbs().gw_dev_scene_cb || group_scene_exec_local_scene(gid, sid) == 0)
         return 0;

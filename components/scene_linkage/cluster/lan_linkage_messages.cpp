@@ -6,6 +6,7 @@
 #include "lan_cluster/lan_dev_base.h"
 #include "lan_cluster/messages/dp_report_sync.h"
 #include "lan_cluster/messages/lan_simple_mq.h"
+#include "runtime/json_find.h"
 #include "runtime/json_ptr.h"
 #include "runtime/steps.h"
 #include "runtime/uni_text.h"
@@ -101,7 +102,7 @@ int __lan_linkage_dp_rept_post_cb(int, const SF_DP_REPT_S& report) {
 // --- receiving
 
 int __lan_linkage_dp_handle(const std::string& gw_id, const cJSON* message) {
-    const char* cid = cJSON_GetStringValue(cJSON_GetObjectItem(message, "cid"));
+    const char* cid = json_find_text(message, "cid");
     const cJSON* dps = cJSON_GetObjectItem(message, "dps");
     if (!cid || !cJSON_IsObject(dps)) {
         PR_ERR("id[%p] dp_cmd[%p] gw_id[%p]", static_cast<const void*>(cid),

@@ -6,6 +6,7 @@
 #include "lan_cluster/home/local_keys.h"
 #include "lan_cluster/lan_cluster.h"
 #include "lan_cluster/messages/dp_query.h"
+#include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
 #include "runtime/steps.h"
@@ -74,7 +75,7 @@ int send_to_owner(const HOOK_S& hook, const ACTION_S& action, bool& run_here) {
 
 // A toggle or a step that came twice would do harm, so they have no second way.
 int __lan_msg_resend_by_mq(const std::string& gw_id, const cJSON* message) {
-    const char* kind = cJSON_GetStringValue(cJSON_GetObjectItem(message, "act_type"));
+    const char* kind = json_find_text(message, "act_type");
     if (kind && std::string_view(kind) == "scene") {
         const std::string scene_id = json_string(message, "sceneId");
         if (!scene_id.empty()) return lan_mq_ctrl_send_scene(gw_id, scene_id);

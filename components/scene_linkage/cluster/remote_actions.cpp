@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "group_scene/group_scene_cmd.h"
+#include "runtime/json_find.h"
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
@@ -47,12 +48,8 @@ bool wants_check(const cJSON* message) {
     return cJSON_IsTrue(cJSON_GetObjectItem(message, "check"));
 }
 
-const char* text_of(const cJSON* object, const char* member) {
-    return cJSON_GetStringValue(cJSON_GetObjectItem(object, member));
-}
-
 std::optional<TARGET_S> target_of(const cJSON* cmd) {
-    const char* cid = text_of(cmd, "cid");
+    const char* cid = json_find_text(cmd, "cid");
     const int dpid = json_int(cmd, "dps");
     if (!cid || std::string_view(cid).size() > CID_LEN || dpid < 1 || dpid > UINT8_MAX)
         return std::nullopt;
@@ -98,15 +95,15 @@ int dpstep_action_execute(const cJSON* message) {
 }
 
 int scene_execute(const cJSON* message) {
-    const char* rule_id = text_of(message, "sceneId");
+    const char* rule_id = json_find_text(message, "sceneId");
     if (!rule_id) return OPRT_INVALID_PARM;
     PR_DEBUG("scene exe:%s", uni_printable(rule_id).c_str());
     return scene_linkage_rule_scene_execute(rule_id);
 }
 
 int local_scene_execute(const cJSON* message) {
-    const char* gid = text_of(message, "gid");
-    const char* sid = text_of(message, "sid");
+    const char* gid = json_find_text(message, "gid");
+    const char* sid = json_find_text(message, "sid");
     if (!gid || !sid) return OPRT_INVALID_PARM;
     PR_DEBUG("local scene exe gid:%s sid:%s", uni_printable(gid).c_str(),
              uni_printable(sid).c_str());

@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "scene_linkage/cloud/takeover.h"
@@ -75,7 +76,7 @@ int store_unparsed(int linkage_type, const cJSON* rules) {
     }
     PR_DEBUG("__update_scene_lnkage, arr_sz: %d", cJSON_GetArraySize(rules));
     for (const cJSON* rule = rules->child; rule; rule = rule->next) {
-        const char* id = cJSON_GetStringValue(cJSON_GetObjectItem(rule, "id"));
+        const char* id = json_find_text(rule, "id");
         if (!id) {
             PR_ERR("Can't found rule id");
             return RULE_NO_MEMBER;

@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "runtime/json_find.h"
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
@@ -9,13 +10,6 @@
 #include "subdev/subdev_sto.h"
 
 namespace {
-
-// Whether the member was there.
-bool take_text(const cJSON* entry, const char* member, std::string& text) {
-    const char* found = cJSON_GetStringValue(cJSON_GetObjectItem(entry, member));
-    if (found) text = found;
-    return found != nullptr;
-}
 
 std::optional<int32_t> ability_of(const cJSON* entry) {
     const cJSON* item = cJSON_GetObjectItem(entry, "ability");
@@ -31,16 +25,16 @@ std::optional<SUBDEV_BT_TYPE_E> sub_type_of(int32_t ability) {
 
 void read_beacon_options(const cJSON* options, SUBDEV_BLE_EXT_S& ble) {
     if (!cJSON_IsObject(options)) PR_WARN("not find options");
-    if (take_text(options, "kind", ble.kind)) PR_DEBUG("kind:%s", ble.kind.c_str());
-    if (take_text(options, "flag", ble.flag)) PR_DEBUG("flag:%s", ble.flag.c_str());
-    if (take_text(options, "pv", ble.pv)) PR_DEBUG("pv:%s", ble.pv.c_str());
+    if (json_take_text(options, "kind", ble.kind)) PR_DEBUG("kind:%s", ble.kind.c_str());
+    if (json_take_text(options, "flag", ble.flag)) PR_DEBUG("flag:%s", ble.flag.c_str());
+    if (json_take_text(options, "pv", ble.pv)) PR_DEBUG("pv:%s", ble.pv.c_str());
 }
 
 }  // namespace
 
 std::optional<uint32_t> subdev_answer_hex(const cJSON* entry, const char* member) {
     std::string text;
-    if (!take_text(entry, member, text)) return std::nullopt;
+    if (!json_take_text(entry, member, text)) return std::nullopt;
     const size_t prefix = text.starts_with("0x") || text.starts_with("0X") ? 2 : 0;
     uint32_t number = 0;  // a text without digits counts as 0
     std::from_chars(text.data() + prefix, text.data() + text.size(), number, 16);
@@ -49,8 +43,8 @@ std::optional<uint32_t> subdev_answer_hex(const cJSON* entry, const char* member
 
 void subdev_answer_read_device_key(const cJSON* entry, DEV_IF_S& dev) {
     std::string key;
-    if (!take_text(entry, "deviceKey", key))
-        take_text(entry, "localKey", dev.sm_dev_key);
+    if (!json_take_text(entry, "deviceKey", key))
+        json_take_text(entry, "localKey", dev.sm_dev_key);
     else if (dev.sm_dev_key.empty())
         dev.sm_dev_key = key;
 }
@@ -68,15 +62,15 @@ void subdev_answer_read_ability(const cJSON* entry, DEV_IF_S& dev) {
 }
 
 void subdev_answer_read_virtual_id(const cJSON* entry, DEV_IF_S& dev) {
-    if (take_text(entry, "devId", dev.v_id))
+    if (json_take_text(entry, "devId", dev.v_id))
         PR_DEBUG("virt_id:%s", dev.v_id.c_str());
     else
         PR_DEBUG("devId not exist.");
 }
 
 void subdev_answer_read_product(const cJSON* entry, DEV_IF_S& dev) {
-    take_text(entry, "schemaId", dev.s_id);
-    take_text(entry, "pid", dev.pk);
+    json_take_text(entry, "schemaId", dev.s_id);
+    json_take_text(entry, "pid", dev.pk);
     subdev_answer_read_virtual_id(entry, dev);
     PR_DEBUG("schema_id: %s.", uni_printable(dev.s_id).c_str());
     PR_DEBUG("nodeId: %s.", uni_printable(json_string(entry, "nodeId")).c_str());
@@ -84,10 +78,10 @@ void subdev_answer_read_product(const cJSON* entry, DEV_IF_S& dev) {
 }
 
 void subdev_answer_read_bind(const cJSON* answer, DEV_IF_S& dev) {
-    take_text(answer, "schemaId", dev.s_id);
+    json_take_text(answer, "schemaId", dev.s_id);
     subdev_answer_read_device_key(answer, dev);
-    take_text(answer, "secKey", dev.sm_sec_key);
-    take_text(answer, "sign", dev.sign);
+    json_take_text(answer, "secKey", dev.sm_sec_key);
+    json_take_text(answer, "sign", dev.sign);
     subdev_answer_read_ability(answer, dev);
     subdev_answer_read_virtual_id(answer, dev);
     if (const std::string pk = json_string(answer, "productId"); !pk.empty() && pk != dev.pk) {

@@ -7,6 +7,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/event_bus.h"
+#include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
@@ -107,7 +108,7 @@ SUBDEV_DELAY wait_for_list() {
 }
 
 int take_answer(const SUBDEV_NODE_PTR& node, const cJSON* answer) {
-    const char* schema = cJSON_GetStringValue(cJSON_GetObjectItem(answer, "schema"));
+    const char* schema = json_find_text(answer, "schema");
     if (!schema || json_string(answer, "schemaId").empty()) {
         PR_ERR("data null");
         return OPRT_INVALID_PARM;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "panel_services/broadcast_proxy.h"
+#include "runtime/json_find.h"
 #include "runtime/json_shown.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
@@ -61,8 +62,8 @@ int mqc_recv_dev_update(const DEV_MESSAGE_S& message) {
 bool is_known_locally(const DEV_MESSAGE_S& message) {
     if (!rori_ctrl_is_local_gw(message.id)) return false;
     if (!message.data) return true;
-    if (ctrl_text(message.data, "mbid")) return false;
-    const char* cid = ctrl_text(message.data, "cid");
+    if (json_find_text(message.data, "mbid")) return false;
+    const char* cid = json_find_text(message.data, "cid");
     if (!cid) PR_DEBUG("invalid cid");
     return cid && !rori_ctrl_ir_is_air_dev(message.id, cid);
 }
@@ -82,21 +83,22 @@ int recv_dps(const DEV_MESSAGE_S& message) {
 }
 
 int recv_sub_dev_online(const DEV_MESSAGE_S& message) {
-    if (const char* dev_id = ctrl_text(message.data, "devId"); dev_id && dev_id != message.id) {
+    if (const char* dev_id = json_find_text(message.data, "devId");
+        dev_id && dev_id != message.id) {
         PR_ERR("id :%s do not support recv sub dev:%s online", message.id.c_str(),
                uni_printable(dev_id).c_str());
         return OPRT_INVALID_PARM;
     }
     TY_CTRL_MUL_ONLINE_CMD_S cmd = {CTRL_CHANNEL_CLOUD, CTRL_ONLINE_MQ_SUB_DEV};
     for (const auto& [list, code] : {std::pair{"online", CTRL_ONLINE}, {"offline", CTRL_OFFLINE}})
-        for (const std::string& node_id : json_strings(ctrl_array(message.data, list)))
+        for (const std::string& node_id : json_strings(json_find_array(message.data, list)))
             cmd.add_node(message.id, node_id, code);
     return rori_ctrl_recv_dev_mul_online(std::move(cmd));
 }
 
 // At once, since the next message may be of the new version.
 int mqc_recv_dev_version_update(const DEV_MESSAGE_S& message) {
-    const char* dev_id = ctrl_text(message.data, "devId");
+    const char* dev_id = json_find_text(message.data, "devId");
     const std::optional<int32_t> type = ctrl_integer(cJSON_GetObjectItem(message.data, "type"));
     if (!dev_id || !*dev_id)
         PR_ERR(dev_id ? "devId value error" : "devId type error");
@@ -144,7 +146,7 @@ int on_air_broadcast(std::string_view gw_id, const cJSON* message) {
     if (gw_id.empty() || !message) return OPRT_INVALID_PARM;
     return rori_ctrl_recv_cmd(
         {.id = std::string(gw_id),
-         .cmd_js = JSON_PTR(cJSON_Duplicate(ctrl_object(message, "data"), true)),
+         .cmd_js = JSON_PTR(cJSON_Duplicate(json_find_object(message, "data"), true)),
          .time = ctrl_time(message)});
 }
 
@@ -177,7 +179,7 @@ void __mqc_dev_recv_cb(std::string_view topic, std::string_view payload) {
     }
     PR_DEBUG(is_mesh ? "recv mq mesh_id: %s result: %s" : "recv mq dev: %s result: %s", id.c_str(),
              json_shown(root.get()).c_str());
-    dispatch({id, is_mesh, root.get(), ctrl_object(root.get(), "data")});
+    dispatch({id, is_mesh, root.get(), json_find_object(root.get(), "data")});
 }
 
 int rori_ctrl_ir_air_bcst_init() {

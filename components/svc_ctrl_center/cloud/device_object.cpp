@@ -1,5 +1,6 @@
 #include "svc_ctrl_center/cloud/device_object.h"
 
+#include "runtime/json_find.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "smart_frame/dp_value.h"
@@ -18,18 +19,18 @@ bool fits(const cJSON* object, const char* member, size_t size_max) {
 }
 
 bool is_whole(const cJSON* object) {
-    const cJSON* communication = ctrl_object(object, "communication");
+    const cJSON* communication = json_find_object(object, "communication");
     return ctrl_is_id(json_string(object, "devId"), DEV_ID_LEN) &&
            ctrl_is_id(json_string(object, "productId"), TY_CTRL_PID_LEN) &&
-           ctrl_text(object, "name") && ctrl_object(object, "dataPointInfo") && communication &&
-           fits(communication, "communicationNode", DEV_ID_LEN) &&
-           fits(ctrl_object(object, "deviceTopo"), "nodeId", TY_CTRL_NODE_ID_LEN) &&
+           json_find_text(object, "name") && json_find_object(object, "dataPointInfo") &&
+           communication && fits(communication, "communicationNode", DEV_ID_LEN) &&
+           fits(json_find_object(object, "deviceTopo"), "nodeId", TY_CTRL_NODE_ID_LEN) &&
            fits(object, "localKey", TY_CTRL_KEY_LEN);
 }
 
 // A member that is missing or too long leaves the text as it is.
 void take_text(const cJSON* object, const char* member, size_t size_max, std::string& text) {
-    const char* given = ctrl_text(object, member);
+    const char* given = json_find_text(object, member);
     if (given && fits(object, member, size_max)) text = given;
 }
 
@@ -37,7 +38,7 @@ void take_communication(const cJSON* communication, RORI_DEV_DATA_S& dev) {
     dev.communicate = json_string(communication, "communicationNode");
     dev.is_sub = !dev.communicate.empty() && dev.communicate != dev.dev_if.id;
     dev.comm_modes = 0;
-    const cJSON* modes = ctrl_array(communication, "communicationModes");
+    const cJSON* modes = json_find_array(communication, "communicationModes");
     const cJSON* mode = nullptr;
     cJSON_ArrayForEach(mode, modes) {
         const int type = ctrl_integer(cJSON_GetObjectItem(mode, "type")).value_or(-1);
@@ -47,8 +48,8 @@ void take_communication(const cJSON* communication, RORI_DEV_DATA_S& dev) {
 }
 
 void take_dps(const cJSON* info, uint64_t asked_at, RORI_DEV_DATA_S& dev) {
-    const cJSON* values = ctrl_object(info, "dps");
-    const cJSON* names = ctrl_object(info, "dpName");
+    const cJSON* values = json_find_object(info, "dps");
+    const cJSON* names = json_find_object(info, "dpName");
     const cJSON* item = nullptr;
     cJSON_ArrayForEach(item, values) {
         TY_CTRL_DEV_DP_S* dp = dev.find_dp(dp_id_parse(item->string));
@@ -65,13 +66,14 @@ void take_dps(const cJSON* info, uint64_t asked_at, RORI_DEV_DATA_S& dev) {
 void take_members(const cJSON* object, uint64_t asked_at, RORI_DEV_DATA_S& dev) {
     dev.type = TY_CTRL_DEV_TYPE_DEV;
     dev.icon_url = json_string(object, "iconUrl");
-    dev.p2p_type = json_int(ctrl_object(object, "skills"), "p2pType", dev.p2p_type);
-    take_communication(ctrl_object(object, "communication"), dev);
-    take_text(ctrl_object(object, "deviceTopo"), "nodeId", TY_CTRL_NODE_ID_LEN, dev.dev_if.node_id);
+    dev.p2p_type = json_int(json_find_object(object, "skills"), "p2pType", dev.p2p_type);
+    take_communication(json_find_object(object, "communication"), dev);
+    take_text(json_find_object(object, "deviceTopo"), "nodeId", TY_CTRL_NODE_ID_LEN,
+              dev.dev_if.node_id);
     take_text(object, "gatewayVerCAD", TY_CTRL_VERSION_LEN, dev.cad_ver);
     take_text(object, "mac", TY_CTRL_MAC_LEN, dev.mac);
     take_text(object, "localKey", TY_CTRL_KEY_LEN, dev.local_key);
-    take_dps(ctrl_object(object, "dataPointInfo"), asked_at, dev);
+    take_dps(json_find_object(object, "dataPointInfo"), asked_at, dev);
 }
 
 }  // namespace
@@ -84,7 +86,7 @@ int __parse_dev_unlock(const cJSON* object, uint64_t asked_at, int32_t seq,
         PR_ERR("not find dev info: %s", uni_printable(id).c_str());
         return OPRT_COM_ERROR;
     }
-    if (!ctrl_object(ctrl_object(object, "dataPointInfo"), "dps")) {
+    if (!json_find_object(json_find_object(object, "dataPointInfo"), "dps")) {
         PR_ERR("id %s not find dps", id.c_str());
         return OPRT_COM_ERROR;
     }

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "gw_cntl/gw_cntl.h"
+#include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "svc_ctrl_center/cloud/request.h"
@@ -29,10 +30,10 @@ struct LIST_S {
 std::string id_of(const cJSON* item) {
     const int type = json_int(item, "resourceType", -1);
     if (type == TY_CTRL_RESOURCE_DEVICE)
-        return json_string(ctrl_object(item, "deviceDisplayShowDetail"), "devId");
+        return json_string(json_find_object(item, "deviceDisplayShowDetail"), "devId");
     if (type == TY_CTRL_RESOURCE_GROUP)
         return ctrl_group_id(
-            cJSON_GetObjectItem(ctrl_object(item, "groupDisplayShowDetail"), "id"));
+            cJSON_GetObjectItem(json_find_object(item, "groupDisplayShowDetail"), "id"));
     return {};
 }
 
@@ -48,7 +49,8 @@ int ask(const char* api, const char* version, const std::string& body, LIST_S& l
     cJSON_ArrayForEach(item, result) {
         std::string ir_name = json_string(item, "irCategoryName");
         if (ir_name.empty())
-            ir_name = json_string(ctrl_object(item, "deviceDisplayShowDetail"), "irCategoryName");
+            ir_name =
+                json_string(json_find_object(item, "deviceDisplayShowDetail"), "irCategoryName");
         list.items[id_of(item)] = {--seq, std::move(ir_name)};
     }
     list.items.erase("");

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "runtime/event_bus.h"
+#include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "svc_ctrl_center/cloud/request.h"
 #include "svc_ctrl_center/cloud/topics.h"
@@ -80,7 +81,8 @@ int on_sync(void* data) {
 int on_change(void* data) {
     const auto* message = static_cast<const cJSON*>(data);
     const std::string type = json_string(message, "type");
-    const std::string id = json_string(ctrl_object(ctrl_object(message, "data"), "body"), "id");
+    const std::string id =
+        json_string(json_find_object(json_find_object(message, "data"), "body"), "id");
     if (type.empty() || id.empty()) {
         PR_ERR("%s is null!", type.empty() ? "type" : "id");
         return OPRT_INVALID_PARM;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "runtime/event_bus.h"
+#include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/steps.h"
 #include "runtime/uni_text.h"
@@ -44,7 +45,7 @@ int queue(const char* what, std::function<int()> job) {
 
 // Both have these members; `kind` is for the log.
 bool read_change(const cJSON* message, const char* kind, std::string& source, std::string& id) {
-    const cJSON* data = ctrl_object(message, "data");
+    const cJSON* data = json_find_object(message, "data");
     if (!has_texts(message, {"type"}) || !has_texts(data, {"id", "source"})) return false;
     source = json_string(data, "source");
     id = json_string(data, "id");
@@ -74,7 +75,7 @@ int on_dev_notice(cJSON* message) {
         PR_ERR("mqc dev source :%s error", uni_printable(source).c_str());
         return OPRT_NOT_SUPPORTED;
     }
-    const cJSON* data = ctrl_object(message, "data");
+    const cJSON* data = json_find_object(message, "data");
     const CTRL_DEV_NOTICE_S notice = {id, json_string(data, "pid"), json_string(data, "gwid"),
                                       json_string(data, "gwpid")};
     if (row->needs_product &&
@@ -101,7 +102,7 @@ int on_room_notice(cJSON* message) {
 // --- screen notices
 
 const cJSON* data_of(const cJSON* message) {
-    return ctrl_object(message, "data");
+    return json_find_object(message, "data");
 }
 
 const cJSON* whole(const cJSON* message) {
@@ -110,7 +111,7 @@ const cJSON* whole(const cJSON* message) {
 
 int move_devs(const cJSON* message) {
     std::vector<std::string> ids;
-    const cJSON* devices = ctrl_array(ctrl_object(data_of(message), "body"), "devices");
+    const cJSON* devices = json_find_array(json_find_object(data_of(message), "body"), "devices");
     const cJSON* device = nullptr;
     cJSON_ArrayForEach(device, devices) {
         ids.push_back(cJSON_IsString(device) ? device->valuestring : json_string(device, "devId"));
@@ -123,7 +124,7 @@ int activate(const cJSON*) {
 }
 
 int set_online(const cJSON* message) {
-    const char* id = ctrl_text(ctrl_object(data_of(message), "body"), "devId");
+    const char* id = json_find_text(json_find_object(data_of(message), "body"), "devId");
     if (!id) {
         PR_ERR("parse body_js err");
         return OPRT_INVALID_PARM;
@@ -166,8 +167,8 @@ constexpr NOTICE_S FREQUENT_NOTICES[] = {
 // `row` stays null for a notice that is somebody else's.
 int find_notice(const cJSON* message, std::span<const NOTICE_S> rows, const NOTICE_S*& row) {
     rori_ctrl_utils_print_json(message);
-    const char* root_type = ctrl_text(message, "type");
-    const char* data_type = ctrl_text(data_of(message), "type");
+    const char* root_type = json_find_text(message, "type");
+    const char* data_type = json_find_text(data_of(message), "type");
     if (!root_type || !data_type) {
         PR_ERR("%s null", !root_type ? "type" : data_of(message) ? "data_type" : "data");
         return OPRT_INVALID_PARM;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "runtime/json_find.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "svc_ctrl_center/members.h"
@@ -65,7 +66,7 @@ constexpr SLOT_S SCENE_UNITS[] = {
 void read_slots(const cJSON* object, std::span<const SLOT_S> slots, TY_CTRL_PROP_S& prop) {
     for (const SLOT_S& slot : slots) {
         TY_CTRL_VALUE_RANGE_S& range = prop.*slot.range;
-        if (const cJSON* given = slot.key ? ctrl_object(object, slot.key) : nullptr) {
+        if (const cJSON* given = slot.key ? json_find_object(object, slot.key) : nullptr) {
             if (parse_range(given, range)) PR_ERR("__parse_prod_value_range %s err", slot.key);
         } else if (slot.key) {
             PR_DEBUG("no %s range give and range not set, use default", slot.key);
@@ -89,7 +90,7 @@ int read_string(const cJSON* range, TY_CTRL_PROP_S& prop) {
 }
 
 int read_enum(const cJSON* range, TY_CTRL_PROP_S& prop) {
-    prop.pp_enum = json_strings(ctrl_array(range, "range"));
+    prop.pp_enum = json_strings(json_find_array(range, "range"));
     if (!prop.pp_enum.empty()) return OPRT_OK;
     PR_ERR("json parse enum_range fails %s", json_text(range).c_str());
     return OPRT_BAD_JSON;
@@ -103,10 +104,10 @@ int read_color(const cJSON* range, TY_CTRL_PROP_S& prop) {
 
 int read_scene(const cJSON* range, TY_CTRL_PROP_S& prop) {
     for (const char* member : {"scene_num", "scene_units"})
-        if (!ctrl_object(range, member))
+        if (!json_find_object(range, member))
             PR_NOTICE("%s json parse range fails %s", member, json_text(range).c_str());
     read_slots(range, SCENE_NUM, prop);
-    read_slots(ctrl_object(range, "scene_units"), SCENE_UNITS, prop);
+    read_slots(json_find_object(range, "scene_units"), SCENE_UNITS, prop);
     return OPRT_OK;
 }
 
@@ -174,7 +175,7 @@ constexpr std::pair<std::string_view, TY_CTRL_PROP_TP> DP_TYPES[] = {
 };
 
 bool is_complete(const cJSON* item, const LIST_S& list, int index) {
-    const auto lacks = [&](const char* member) { return !ctrl_text(item, member); };
+    const auto lacks = [&](const char* member) { return !json_find_text(item, member); };
     if (lacks("standardCode"))
         PR_ERR("get code fail, i:%d", index);
     else if (lacks(list.dp_code))
@@ -206,7 +207,7 @@ std::optional<ENTRY> entry_of(const cJSON* item, const LIST_S& list, int index) 
                    .dp_tp = type->second};
     entry.*list.strategy = json_string(item, "strategyValue");
 
-    const cJSON* ids = ctrl_object(item, "relationDpIdMaps");
+    const cJSON* ids = json_find_object(item, "relationDpIdMaps");
     const cJSON* member = nullptr;
     cJSON_ArrayForEach(member, ids) {
         const uint8_t id = ctrl_dp_id(member);
@@ -262,14 +263,16 @@ int ctrl_prod_parse(const cJSON* item, RORI_CTRL_PROD_STD_S& prod) {
         .pid = json_string(item, "productId"),
         .category = json_string(item, "category").substr(0, TY_CTRL_CATEGORY_LEN),
         .if_remap = cJSON_GetObjectItem(item, "newCategory") != nullptr};
-    const auto has = [&](const LIST_S& list) { return ctrl_array(item, list.name) != nullptr; };
+    const auto has = [&](const LIST_S& list) {
+        return json_find_array(item, list.name) != nullptr;
+    };
     if (!ctrl_is_id(read.pid, TY_CTRL_PID_LEN) ||
         !ctrl_is_id(read.category, TY_CTRL_CATEGORY_LEN) || !std::ranges::all_of(LISTS, has)) {
         PR_ERR("not find pid info");
         return OPRT_INVALID_PARM;
     }
     for (const LIST_S& list : LISTS) {
-        const int ret = parse_list(ctrl_array(item, list.name), list, read.entries);
+        const int ret = parse_list(json_find_array(item, list.name), list, read.entries);
         if (ret == OPRT_OK) continue;
         PR_ERR("pid: %s parse %s error: %d", read.pid.c_str(), list.word, ret);
         return ret;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "runtime/json_find.h"
 #include "runtime/tal_log.h"
 #include "svc_ctrl_center/members.h"
 #include "svc_ctrl_center/mirror/manager.h"
@@ -42,9 +43,9 @@ void put(RORI_CTRL_PROD_STD_S prod) {
 }
 
 int read_switches(const std::string& pid, const cJSON* info, std::vector<uint8_t>& switch_dp) {
-    const cJSON* shortcut = ctrl_object(info, "shortcut");
+    const cJSON* shortcut = json_find_object(info, "shortcut");
     if (!shortcut) return OPRT_OK;
-    const cJSON* ids = ctrl_array(shortcut, "switchDp");
+    const cJSON* ids = json_find_array(shortcut, "switchDp");
     if (!ids) {
         PR_ERR("pid:%s switchDp err", pid.c_str());
         return OPRT_INVALID_PARM;

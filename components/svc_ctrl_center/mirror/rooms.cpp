@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "runtime/json_find.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "svc_ctrl_center/members.h"
@@ -62,15 +63,15 @@ std::vector<TY_CTRL_ROOM_PTR> rori_ctrl_get_rooms() {
 
 int __rori_ctrl_parse_room(const cJSON* item, TY_CTRL_ROOM_CHANGE_S& change) {
     const std::optional<int32_t> id = ctrl_integer(cJSON_GetObjectItem(item, "id"));
-    const char* name = ctrl_text(item, "name");
+    const char* name = json_find_text(item, "name");
     if (!id || !name) {
         PR_ERR("not find room info");
         return OPRT_INVALID_PARM;
     }
     TY_CTRL_ROOM_S room = {*id, ctrl_name(name)};
-    add_ids(ctrl_array(item, "devIds"), "", room.dev_ids);
+    add_ids(json_find_array(item, "devIds"), "", room.dev_ids);
     const size_t dev_num = room.dev_ids.size();
-    add_ids(ctrl_array(item, "groupIds"), TY_CTRL_GROUP_PREFIX, room.dev_ids);
+    add_ids(json_find_array(item, "groupIds"), TY_CTRL_GROUP_PREFIX, room.dev_ids);
     const std::optional<int32_t> seq = ctrl_integer(cJSON_GetObjectItem(item, "seq"));
     change = put(room, seq);
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "runtime/json_find.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "svc_ctrl_center/members.h"
@@ -34,7 +35,7 @@ int read_maxlen(const cJSON* property, TY_CTRL_PROP_S& prop) {
 }
 
 int read_names(const cJSON* property, TY_CTRL_PROP_S& prop) {
-    const cJSON* range = ctrl_array(property, "range");
+    const cJSON* range = json_find_array(property, "range");
     if (!range) return OPRT_INVALID_PARM;
     prop.pp_enum = json_strings(range);
     if (!prop.pp_enum.empty()) return OPRT_OK;
@@ -54,7 +55,7 @@ constexpr struct {
 };
 
 int parse_property(const cJSON* property, TY_CTRL_SCHEMA_DP_S& dp) {
-    const char* type = ctrl_text(property, "type");
+    const char* type = json_find_text(property, "type");
     if (!type) return OPRT_INVALID_PARM;
     for (const auto& row : PROPERTIES) {
         if (row.name != type) continue;
@@ -69,8 +70,8 @@ int parse_property(const cJSON* property, TY_CTRL_SCHEMA_DP_S& dp) {
 // A failure keeps what was filled; without an id that is nothing.
 int parse_dp(const cJSON* item, TY_CTRL_SCHEMA_DP_S& dp) {
     const uint8_t id = ctrl_dp_id(cJSON_GetObjectItem(item, "id"));
-    const char* mode_text = ctrl_text(item, "mode");
-    const char* type_text = ctrl_text(item, "type");
+    const char* mode_text = json_find_text(item, "mode");
+    const char* type_text = json_find_text(item, "type");
     if (!id || !mode_text || !type_text) {
         PR_ERR("__parse_dp_desc json parse is NULL");
         return OPRT_NOT_FOUND;
@@ -82,7 +83,7 @@ int parse_dp(const cJSON* item, TY_CTRL_SCHEMA_DP_S& dp) {
     dp.type = type == "obj" ? T_OBJ : type == "raw" ? T_RAW : T_FILE;
     dp.trigger = json_string(item, "trigger") == "direct";
     if (dp.type != T_OBJ) return OPRT_OK;
-    const cJSON* property = ctrl_object(item, "property");
+    const cJSON* property = json_find_object(item, "property");
     return parse_property(property ? property : item, dp);
 }
 

@@ -1,5 +1,6 @@
 #include "svc_ctrl_center/traffic/dev_update.h"
 
+#include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "smart_frame/dp_value.h"
 #include "svc_ctrl_center/cloud/fetch.h"
@@ -38,7 +39,7 @@ void take_icon(const RORI_DEV_DATA_S& dev, const cJSON* data) {
 }
 
 void take_name(const std::string& id, const cJSON* data) {
-    const char* name = ctrl_text(data, "customName");
+    const char* name = json_find_text(data, "customName");
     if (!name) return;
     const TY_CTRL_DEV_NAME_EVENT_S event = {id, ctrl_name(name)};
     const auto rename = [&](RORI_DEV_DATA_S& dev) {
@@ -68,13 +69,13 @@ void take_dp_name(const RORI_DEV_DATA_S& before, const cJSON* data) {
     if (!number || (json_string(data, "eventType") != "DP_NAME_UPDATE" &&
                     !id.starts_with(TY_CTRL_GROUP_PREFIX)))
         return;
-    if (!ctrl_text(data, "name")) {
+    if (!json_find_text(data, "name")) {
         PR_ERR("dp name update invalid param");
         return;
     }
     const uint8_t dp_id =
         cJSON_IsString(number) ? dp_id_parse(number->valuestring) : ctrl_dp_id(number);
-    const std::string name = ctrl_name(ctrl_text(data, "name"));
+    const std::string name = ctrl_name(json_find_text(data, "name"));
     bool has_dp = false;
     (void)rori_ctrl_dev_update(id, [&](RORI_DEV_DATA_S& dev) {  // or it is gone
         TY_CTRL_DEV_DP_S* dp = dev.find_dp(dp_id);

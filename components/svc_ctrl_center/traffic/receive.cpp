@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "runtime/json_find.h"
 #include "runtime/json_shown.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
@@ -172,7 +173,7 @@ int __frame_handle_recv_dp(const TY_FRAME_RECV_CMD_S& cmd, const std::string& de
         PR_ERR("%s is null", !found ? "p_dev_data" : !report.prod ? "p_prod" : "p_schema");
         return OPRT_COM_ERROR;
     }
-    const cJSON* dps = ctrl_object(cmd.cmd_js.get(), "dps");
+    const cJSON* dps = json_find_object(cmd.cmd_js.get(), "dps");
     const auto store = [&](RORI_DEV_DATA_S& dev) {
         report.is_known =
             cmd.type == CTRL_CHANNEL_LAN && has_only_known_values(dps, *report.schema, dev);
@@ -201,7 +202,7 @@ void __frame_recv_cmd_cb(const TY_FRAME_RECV_CMD_S& cmd) {
 }  // namespace
 
 int rori_ctrl_recv_cmd(TY_FRAME_RECV_CMD_S cmd) {
-    if (!ctrl_object(cmd.cmd_js.get(), "dps")) {
+    if (!json_find_object(cmd.cmd_js.get(), "dps")) {
         PR_ERR(cmd.cmd_js ? "id:%s type:%d dps value not in data" : "id:%s type:%d cmd_js is null",
                uni_printable(cmd.id).c_str(), cmd.type);
         return OPRT_INVALID_PARM;
@@ -213,7 +214,7 @@ int rori_ctrl_recv_cmd(TY_FRAME_RECV_CMD_S cmd) {
 
 int _rori_ctrl_get_recv_cmd_dev_id(std::string_view communicate_id, const cJSON* cmd_js,
                                    std::string& dev_id) {
-    if (const char* mbid = ctrl_text(cmd_js, "mbid")) {
+    if (const char* mbid = json_find_text(cmd_js, "mbid")) {
         PR_DEBUG("do not support gourp, communicate_id:%s, mbid:%s",
                  uni_printable(communicate_id).c_str(), uni_printable(mbid).c_str());
         return OPRT_INVALID_PARM;

@@ -3,6 +3,7 @@
 #include <list>
 #include <mutex>
 
+#include "runtime/json_find.h"
 #include "runtime/json_shown.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
@@ -42,8 +43,8 @@ cJSON* dps_of(const cJSON* message) {
 bool is_same_device(const CTRL_RESEND_NODE_S& node, std::string_view id, const cJSON* message) {
     if (node.dev_id != id || ctrl_cid(node.command.get(), id) != ctrl_cid(message, id))
         return false;
-    const char* sent_to = ctrl_text(node.command.get(), "devId");
-    const char* named = ctrl_text(message, "devId");
+    const char* sent_to = json_find_text(node.command.get(), "devId");
+    const char* named = json_find_text(message, "devId");
     return !sent_to || !named || std::string_view(sent_to) == named;
 }
 

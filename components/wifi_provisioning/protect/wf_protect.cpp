@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "runtime/event_bus.h"
+#include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"
@@ -31,11 +32,6 @@ enum SWITCH_CODE_E { SWITCH_DONE = 1, SWITCH_WENT_BACK = 2, SWITCH_REFUSED = 3 }
 std::optional<std::string>& secret() {
     static auto* agreed = new std::optional<std::string>;
     return *agreed;
-}
-
-std::optional<std::string> text_member(const cJSON* object, const char* name) {
-    const char* text = cJSON_GetStringValue(cJSON_GetObjectItem(object, name));
-    return text ? std::optional<std::string>(text) : std::nullopt;
 }
 
 // --- replies
@@ -71,9 +67,9 @@ std::string ssid_list() {
 
 // None: the request is not a whole one, and gets no reply.
 std::optional<WF_SEALED_S> sealed_of(const cJSON* request) {
-    const auto data = text_member(request, "data");
-    const auto iv = text_member(request, "iv");
-    const auto hmac = text_member(request, "hmac");
+    const auto data = json_optional_text(request, "data");
+    const auto iv = json_optional_text(request, "iv");
+    const auto hmac = json_optional_text(request, "hmac");
     if (!data || !iv || !hmac) return {};
     return WF_SEALED_S{*data, *iv, *hmac};
 }
@@ -91,7 +87,7 @@ int unseal(const WF_SEALED_S& sealed, JSON_PTR& out) {
 // None: a text is missing or too long. An open network has an empty "passwd".
 std::optional<WIFI_NETWORK_S> network_of(const cJSON* object) {
     const WIFI_NETWORK_S network = wifi_network_of(object, "passwd");
-    if (!network.is_usable() || !text_member(object, "passwd")) return {};
+    if (!network.is_usable() || !json_optional_text(object, "passwd")) return {};
     return network;
 }
 
@@ -99,7 +95,7 @@ int keep_listed(const cJSON* list, WF_BACKUPS& backups) {
     if (!cJSON_IsArray(list)) return OPRT_WIFI_BAD_MEMBER;
     std::vector<std::string> hashes;
     for (size_t i = 0; i < WF_BACKUPS_MAX; i++) {
-        const auto text = text_member(cJSON_GetArrayItem(list, int(i)), "hash");
+        const auto text = json_optional_text(cJSON_GetArrayItem(list, int(i)), "hash");
         if (!text) continue;
         hashes.push_back(wf_secure_digest_of(*text));
         if (hashes.back().empty()) return OPRT_WIFI_BAD_MEMBER;
@@ -113,8 +109,8 @@ int keep_listed(const cJSON* list, WF_BACKUPS& backups) {
 // --- the requests
 
 int on_secure(const cJSON* data, const ASKER_S& asker) {
-    const auto curve = text_member(data, "curve");
-    const auto pubkey = text_member(data, "pubkey");
+    const auto curve = json_optional_text(data, "curve");
+    const auto pubkey = json_optional_text(data, "pubkey");
     if (!curve || !pubkey) return OPRT_WIFI_BAD_MEMBER;
     if (*curve != CURVE) {
         PR_ERR("curve [%s] not support", uni_printable(*curve).c_str());
@@ -313,8 +309,8 @@ int wf_protect_handle(const cJSON* request) {
     const auto* kind = std::ranges::find(REQUESTS, type, &REQUEST_S::type);
     if (kind == std::end(REQUESTS)) return OPRT_NOT_SUPPORTED;
     const cJSON* members = kind->is_sealed ? request : cJSON_GetObjectItem(request, "data");
-    const auto dev_id = text_member(members, "devId");
-    const auto t_id = text_member(members, "tId");
+    const auto dev_id = json_optional_text(members, "devId");
+    const auto t_id = json_optional_text(members, "tId");
     if (!dev_id || !t_id) return OPRT_WIFI_BAD_MEMBER;
     return kind->handle(members, {kind->reply_type ? kind->reply_type : type, *dev_id, *t_id});
 }

@@ -1,5 +1,6 @@
 #include "zigbee_svc/locks/password_sync.h"
 
+#include "runtime/json_find.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_codec.h"
 #include "runtime/uni_random.h"
@@ -14,8 +15,8 @@ constexpr uint8_t PASSWORD_SENDS = 3;
 // False: it is malformed.
 bool queue_item(ENCRYPT_CTX_E ctx, const cJSON* item) {
     const int dpid = json_int(item, "operate", -1);
-    const char* mac = cJSON_GetStringValue(cJSON_GetObjectItem(item, "mac"));
-    const char* text = cJSON_GetStringValue(cJSON_GetObjectItem(item, "result"));
+    const char* mac = json_find_text(item, "mac");
+    const char* text = json_find_text(item, "result");
     std::vector<uint8_t> value;
     if (dpid < 0 || dpid > UINT8_MAX || !mac || !text || uni_base64_decode(text, value) != 0) {
         PR_ERR("get child error");

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "panel_svc/rori_base_event.h"
+#include "runtime/json_find.h"
 #include "runtime/uni_text.h"
 #include "storage/rcd_db.h"
 #include "svc_ctrl_center/dp_strategy.h"
@@ -115,7 +116,7 @@ void mirror_report(const std::string& id, const std::string& dps) {
 }
 
 int rori_ctrl_frame_send_async(std::string_view, std::string_view data, bool) {
-    return mirror_on_send(json_text(ctrl_object(ctrl_parse(data).get(), "dps")));
+    return mirror_on_send(json_text(json_find_object(ctrl_parse(data).get(), "dps")));
 }
 
 int iot_httpc_common_post(std::string_view api, std::string_view, std::string_view,
