@@ -1,11 +1,11 @@
 #include "group_scene/group_scene_table.h"
 
 #include <algorithm>
-#include <charconv>
 #include <map>
 #include <mutex>
 
 #include "runtime/json_ptr.h"
+#include "runtime/number_text.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "svc_gw_base/needs.h"
@@ -159,9 +159,7 @@ std::optional<GRP_SCE_LIST> grp_sce_list_parse(const std::string& text) {
 }
 
 std::optional<uint16_t> grp_sce_id_parse(std::string_view text, int base) {
-    uint16_t id = 0;
-    const auto [end, error] = std::from_chars(text.begin(), text.end(), id, base);
-    if (error == std::errc() && end == text.end()) return id;
+    if (const auto id = number_of_text<uint16_t>(text, base)) return id;
     PR_ERR("invalid group or scene id:%s", uni_printable(text).c_str());
     return std::nullopt;
 }

@@ -9,6 +9,7 @@
 #include "panel_svc/utf8_tail.h"
 #include "runtime/json_ptr.h"
 #include "runtime/log_call.h"
+#include "runtime/number_text.h"
 #include "runtime/uni_text.h"
 #include "storage/rcd_db.h"
 #include "storage/rori_ws_db.h"
@@ -29,13 +30,6 @@ struct STATE_S {
 STATE_S& state() {
     static auto* st = new STATE_S;
     return *st;
-}
-
-std::optional<uint64_t> decimal(std::string_view text) {
-    uint64_t number = 0;
-    const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
-    if (error != std::errc() || end != text.end()) return {};
-    return number;
 }
 
 // "07:30" gives 7030.
@@ -79,7 +73,7 @@ int load(const std::string& key) {
     up_to_nul(text);
     RECORD_S record;
     if (const int ret = wd_utils_deserialize(text, record.fields())) return ret;
-    const auto id = decimal(key);
+    const auto id = number_of_text<uint64_t>(key);
     if (!id || record.type > TY_CLOCK_TYPE_ALERT) return WD_BAD_MEMBER;
 
     PR_DEBUG("get timerid:%" PRIu64 ", clock data: %s", *id, uni_printable(text).c_str());
@@ -98,7 +92,7 @@ int rori_iot_clock_rcd_storage_init() {
 }  // namespace
 
 std::optional<uint64_t> clock_id_of(const cJSON* item) {
-    if (cJSON_IsString(item)) return decimal(item->valuestring);
+    if (cJSON_IsString(item)) return number_of_text<uint64_t>(item->valuestring);
     if (!cJSON_IsNumber(item) || !(item->valuedouble >= 0 && item->valuedouble < 0x1p64)) return {};
     return uint64_t(item->valuedouble);
 }
@@ -112,7 +106,7 @@ TY_CLOCK_DATA_S clock_data_of(const cJSON* item, uint64_t timerId, TY_CLOCK_TYPE
             .type = type,
             .triggle_time = cut("time", TIME_LEN),
             .date = cut("date", TIME_LEN),
-            .loops = uint32_t(decimal(json_string(item, "loops")).value_or(0)),
+            .loops = uint32_t(number_of_text<uint64_t>(json_string(item, "loops")).value_or(0)),
             .theme = has_theme ? cut("theme", THEME_LEN) : TY_CLOCK_THEME};
 }
 

@@ -1,7 +1,6 @@
 #include "rori_z3/ids.h"
 
-#include <charconv>
-
+#include "runtime/number_text.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "subdev/subdev_core.h"
@@ -11,9 +10,7 @@ namespace {
 
 template <class NUMBER>
 std::optional<NUMBER> decimal(std::string_view text, const char* what) {
-    NUMBER number = 0;
-    const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
-    if (error == std::errc() && end == text.end()) return number;
+    if (const auto number = number_of_text<NUMBER>(text)) return number;
     PR_ERR("invalid %s id:%s", what, uni_printable(text).c_str());
     return std::nullopt;
 }

@@ -1,8 +1,8 @@
 #include "smart_frame/dp_value.h"
 
 #include <algorithm>
-#include <charconv>
 
+#include "runtime/number_text.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "smart_frame/dp_json.h"
@@ -175,9 +175,7 @@ int print_member(const DP_SCHEMA_S& dp, const VIEW_S& value, DP_PRINT_E form, st
 }  // namespace
 
 uint8_t dp_id_parse(std::string_view name) {
-    uint8_t id = 0;
-    const auto [end, err] = std::from_chars(name.data(), name.data() + name.size(), id);
-    return err == std::errc() && end == name.data() + name.size() ? id : 0;
+    return number_of_text<uint8_t>(name).value_or(0);
 }
 
 bool dp_json_fits(DP_PROP_TP_E type, const cJSON* json) {

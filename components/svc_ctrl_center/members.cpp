@@ -1,11 +1,11 @@
 #include "svc_ctrl_center/members.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 
 #include "panel_svc/utf8_tail.h"
 #include "runtime/json_shown.h"
+#include "runtime/number_text.h"
 #include "runtime/tal_log.h"
 #include "svc_ctrl_center/mirror/devices.h"
 
@@ -15,10 +15,7 @@ std::optional<int32_t> ctrl_integer(const cJSON* item) {
 }
 
 std::optional<int32_t> ctrl_integer(std::string_view text) {
-    int32_t number = 0;
-    const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
-    if (error != std::errc() || end != text.end()) return {};
-    return number;
+    return number_of_text<int32_t>(text);
 }
 
 uint8_t ctrl_dp_id(const cJSON* item) {

@@ -5,12 +5,12 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <cstdio>
 #include <numeric>
 #include <set>
 
 #include "runtime/bytes.h"
+#include "runtime/number_text.h"
 #include "runtime/tal_file.h"
 #include "storage/live_file.h"
 #include "storage/store_file.h"
@@ -40,10 +40,7 @@ std::optional<uint32_t> number_in(std::string_view header, FIELD_S field) {
     std::string_view digits = text_in(header, field);
     digits.remove_prefix(std::min(digits.find_first_not_of(' '), digits.size()));
     digits = digits.substr(0, digits.find(' '));
-    uint32_t number = 0;
-    const auto [end, error] = std::from_chars(digits.begin(), digits.end(), number, 8);
-    if (error != std::errc() || end != digits.end()) return std::nullopt;
-    return number;
+    return number_of_text<uint32_t>(digits, 8);
 }
 
 uint32_t checksum_of(std::string header) {

@@ -1,10 +1,10 @@
 #include "gateway_replacement/device/device_entries.h"
 
 #include <algorithm>
-#include <charconv>
 #include <sstream>
 
 #include "gateway_replacement/archive/contents.h"
+#include "runtime/number_text.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "tal_zigbee_host_slabs/files/table_files.h"
@@ -36,11 +36,6 @@ std::vector<std::string> words_of(const std::string& text) {
     return words;
 }
 
-bool take(std::string_view word, auto& number, int base) {
-    const auto [end, error] = std::from_chars(word.begin(), word.end(), number, base);
-    return error == std::errc() && end == word.end();
-}
-
 bool read_endpoints(WORDS words, ZG_RPL_DEV_INFO_S& dev) {
     const auto entries =
         device_table_parse(uni_join(words, ' ') + ' ' + LAST_WORD, ZB_DEVICE_CLUSTERS);
@@ -53,7 +48,8 @@ bool read_endpoints(WORDS words, ZG_RPL_DEV_INFO_S& dev) {
 
 bool read_identity(WORDS words, ZG_RPL_DEV_INFO_S& dev) {
     uint8_t oem = 0;
-    if (!take(words[0], dev.uddd, 16) || !take(words[1], dev.uddd2, 16) || !take(words[3], oem, 10))
+    if (!number_take(words[0], dev.uddd, 16) || !number_take(words[1], dev.uddd2, 16) ||
+        !number_take(words[3], oem, 10))
         return false;
     dev.sw_ver = words[2];
     dev.oem = oem != 0;
@@ -64,7 +60,7 @@ bool read_identity(WORDS words, ZG_RPL_DEV_INFO_S& dev) {
 bool read_words(WORDS words, ZG_RPL_DEV_INFO_S& dev) {
     if (!words.empty() && words.back() == LAST_WORD) words = words.first(words.size() - 1);
     size_t count = 0;
-    if (words.empty() || !take(words[0], count, 10) || count == 0 || count > ENTRIES_MAX ||
+    if (words.empty() || !number_take(words[0], count, 10) || count == 0 || count > ENTRIES_MAX ||
         words.size() != 1 + count * ENTRY_WORDS + IDENTITY_WORDS)
         return false;
     PR_DEBUG("ep cnt:%d.", int(count));

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <charconv>
 
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
@@ -19,6 +18,7 @@
 #include "rori_z3/z3_work.h"
 #include "runtime/bytes.h"
 #include "runtime/json_find.h"
+#include "runtime/number_text.h"
 #include "runtime/uni_codec.h"
 #include "runtime/uni_text.h"
 #include "runtime/uni_time.h"
@@ -56,8 +56,7 @@ STATE_S& state() {
 template <class NUMBER>
 bool parse(std::string_view text, NUMBER& number, int base = 10) {
     if (base == 16 && (text.starts_with("0x") || text.starts_with("0X"))) text.remove_prefix(2);
-    const auto [end, error] = std::from_chars(text.begin(), text.end(), number, base);
-    return error == std::errc() && end == text.end();
+    return number_take(text, number, base);
 }
 
 int send_relation(const EUI64& remote, std::vector<uint8_t> payload) {

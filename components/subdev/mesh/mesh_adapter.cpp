@@ -1,11 +1,11 @@
 #include "subdev/mesh/mesh_adapter.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstdio>
 
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/hex_text.h"
+#include "runtime/number_text.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"
 #include "subdev/subdev_core.h"
@@ -55,10 +55,7 @@ int read_groups(const cJSON* answer, std::vector<uint16_t>& out) {
 }  // namespace
 
 std::optional<uint16_t> mesh_address_parse(std::string_view text) {
-    if (text.empty() || text.size() > 4 || !is_hex_text(text)) return std::nullopt;
-    uint16_t address = 0;
-    std::from_chars(text.begin(), text.end(), address, 16);
-    return address;
+    return text.size() <= 4 ? number_of_text<uint16_t>(text, 16) : std::nullopt;
 }
 
 bool mesh_key_is_sound(std::string_view text) {

@@ -1,10 +1,10 @@
 #include "subdev/mirror/mirror_rule.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "gw_cntl/dp_types.h"
 #include "runtime/json_ptr.h"
+#include "runtime/number_text.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 
@@ -77,9 +77,7 @@ uint16_t mirror_group_of(std::string_view target_id) {
 }
 
 uint16_t mirror_group_parse(std::string_view digits) {
-    uint16_t group = 0;
-    const auto [end, err] = std::from_chars(digits.begin(), digits.end(), group);
-    return err == std::errc() && end == digits.end() ? group : 0;
+    return number_of_text<uint16_t>(digits).value_or(0);
 }
 
 std::optional<std::vector<std::string>> mirror_target_ids_read(const cJSON* rule) {

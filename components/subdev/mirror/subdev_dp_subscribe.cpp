@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <charconv>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -12,6 +11,7 @@
 #include "runtime/steps.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
+#include "smart_frame/dp_value.h"
 #include "subdev/mirror/mirror_rule.h"
 #include "subdev/mirror/subdev_sto_dp_subscribe.h"
 #include "subdev/subdev_core.h"
@@ -62,12 +62,6 @@ std::nullopt_t refuse(const char* why) {
     return std::nullopt;
 }
 
-uint8_t dp_id_of(const std::string& digits) {  // 0: none
-    uint8_t id = 0;
-    const char* end = digits.data() + digits.size();
-    return std::from_chars(digits.data(), end, id).ptr == end ? id : 0;
-}
-
 // None unless all its elements are texts.
 std::vector<std::string> ids_of(const cJSON* rule, const char* member) {
     const cJSON* array = cJSON_GetObjectItem(rule, member);
@@ -82,8 +76,8 @@ std::optional<RULE_S> read_rule(const cJSON* json) {
     if (!cJSON_IsArray(list) || !list->child) return refuse("dp_list parse error, skip rule");
     RULE_S rule;
     for (const cJSON* item = list->child; item; item = item->next) {
-        const uint8_t from = dp_id_of(json_string(item, "from"));
-        const uint8_t to = dp_id_of(json_string(item, "to"));
+        const uint8_t from = dp_id_parse(json_string(item, "from"));
+        const uint8_t to = dp_id_parse(json_string(item, "to"));
         const int type = json_int(item, "type", -1);
         if (!from || !to || type < 0 || type > UINT8_MAX)
             return refuse("dev_dp_node parse error, skip rule");

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <charconv>
 
+#include "runtime/number_text.h"
+
 namespace {
 
 constexpr std::string_view BLANKS = " \t\r\n";
@@ -25,10 +27,7 @@ public:
     }
 
     void take(std::unsigned_integral auto& field, int base = 16) {
-        const std::string_view digits = word();
-        const char* end = digits.data() + digits.size();
-        const auto [stop, error] = std::from_chars(digits.data(), end, field, base);
-        ok_ = ok_ && error == std::errc{} && stop == end;
+        if (!number_take(word(), field, base)) ok_ = false;
     }
 
 private:

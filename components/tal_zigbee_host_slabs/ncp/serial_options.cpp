@@ -3,9 +3,9 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <charconv>
 #include <optional>
 
+#include "runtime/number_text.h"
 #include "runtime/tal_log.h"
 
 namespace {
@@ -14,14 +14,6 @@ using CONFIG = NCP_SERIAL_CONFIG_S;
 
 constexpr size_t PORT_NAME_MAX = 38;
 constexpr uint16_t BLOCK_LEN = 256;
-
-template <class NUMBER>
-std::optional<NUMBER> number_of(const std::string& text) {
-    NUMBER value{};
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (error != std::errc() || end != text.data() + text.size()) return {};
-    return value;
-}
 
 bool set_preset(CONFIG& config, const std::string& value) {
     config = {.port = config.port};
@@ -32,7 +24,7 @@ bool set_preset(CONFIG& config, const std::string& value) {
 
 // A radio that is missing must not end the gateway, so that is only logged.
 bool set_port(CONFIG& config, const std::string& value) {
-    const auto number = number_of<uint8_t>(value);
+    const auto number = number_of_text<uint8_t>(value);
     config.port = value.starts_with("/dev/") ? value
                   : number                   ? "/dev/ttyS" + std::to_string(*number)
                                              : "/dev/" + value;
@@ -50,7 +42,7 @@ bool set_port(CONFIG& config, const std::string& value) {
 }
 
 bool set_baud_rate(CONFIG& config, const std::string& value) {
-    config.baud_rate = number_of<uint32_t>(value).value_or(0);
+    config.baud_rate = number_of_text<uint32_t>(value).value_or(0);
     return config.baud_rate > 0;
 }
 
@@ -78,7 +70,7 @@ bool set_reset_method(CONFIG& config, const std::string& value) {
 }
 
 bool set_trace_flags(CONFIG& config, const std::string& value) {
-    const auto flags = number_of<uint8_t>(value);
+    const auto flags = number_of_text<uint8_t>(value);
     config.trace_flags = flags.value_or(0);
     return flags.has_value();
 }

@@ -1,12 +1,12 @@
 #include "zigbee_svc/locks/rori_reliable_fingerprint.h"
 
-#include <charconv>
 #include <numeric>
 
 #include "gw_cntl/gw_cntl.h"
 #include "rori_z3/private/dp_record.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/hex_text.h"
+#include "runtime/number_text.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_codec.h"
 #include "runtime/uni_random.h"
@@ -96,10 +96,7 @@ int ty_finger_task_push(const FINGER_TASK_S& task, bool by_dp) {
 }
 
 std::optional<uint32_t> time_member(const cJSON* item, const char* name) {
-    const std::string text = json_string(item, name);
-    uint32_t time = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), time);
-    return error == std::errc() && *end == '\0' ? std::optional(time) : std::nullopt;
+    return number_of_text<uint32_t>(json_string(item, name));
 }
 
 std::optional<FINGER_TASK_S> ty_finger_task_parse(const cJSON* item) {

@@ -9,6 +9,7 @@
 #include <cstdlib>
 
 #include "runtime/aes128.h"
+#include "runtime/number_text.h"
 #include "runtime/tal_file.h"
 #include "runtime/tal_os.h"
 #include "runtime/uni_codec.h"
@@ -209,6 +210,17 @@ TEST_F(Files, WriteSeekAndRead) {
     EXPECT_EQ(uf_close(file), 0);
     EXPECT_EQ(uf_delete(path), 0);
     EXPECT_FALSE(uf_is_exist(path));
+}
+
+TEST(NumberText, IsTheWholeTextAndFitsItsType) {
+    EXPECT_EQ(number_of_text<uint8_t>("255"), 255);
+    EXPECT_EQ(number_of_text<int8_t>("-128"), -128);
+    EXPECT_EQ(number_of_text<uint16_t>("00fF", 16), 255);
+    for (const char* text : {"", "256", "-1", "+1", " 1", "1 ", "1.0", "0x1"}) {
+        uint8_t field = 7;
+        EXPECT_FALSE(number_take(text, field)) << text;
+        EXPECT_EQ(field, 7) << text;
+    }
 }
 
 }  // namespace
