@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstdio>
 #include <mutex>
 
+#include "runtime/hex_text.h"
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
@@ -188,10 +188,7 @@ int rori_devos_get_rssi(int8_t& rssi) {
 std::string rori_devos_get_serial_no() {
     std::array<uint8_t, 6> mac;
     if (rori_devos_get_mac(mac) != 0) return {};
-    char text[13];
-    (void)snprintf(text, sizeof text, "%02x%02x%02x%02x%02x%02x", mac[0], mac[1], mac[2], mac[3],
-                   mac[4], mac[5]);
-    return text;
+    return lower_hex(mac);
 }
 
 int rori_devos_set_token_region(std::string_view token, std::string_view region,

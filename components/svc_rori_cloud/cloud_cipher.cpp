@@ -8,11 +8,11 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "runtime/hex_text.h"
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
 #include "runtime/uni_codec.h"
 #include "runtime/uni_random.h"
-#include "runtime/uni_text.h"
 
 namespace {
 
@@ -111,9 +111,7 @@ std::string cloud_hmac(std::string_view key, std::string_view text) {
 }
 
 std::string cloud_hex(std::string_view text) {
-    std::string hex = uni_hex_to_ascs(bytes_of(text));
-    std::ranges::transform(hex, hex.begin(), uni_tolower);
-    return hex;
+    return lower_hex(bytes_of(text));
 }
 
 std::string cloud_file_digest(std::string_view key, std::string_view sha256) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "runtime/bytes.h"
+#include "runtime/hex_text.h"
 #include "runtime/uni_codec.h"
 
 namespace {
@@ -69,9 +70,7 @@ struct READING_S {
 
 std::optional<EUI64> z3_eui64_parse(std::string_view dev_id) {
     EUI64 eui64;
-    if (dev_id.size() != 2 * eui64.size() ||
-        dev_id.find_first_not_of("0123456789abcdefABCDEF") != dev_id.npos)
-        return std::nullopt;
+    if (dev_id.size() != 2 * eui64.size() || !is_hex_text(dev_id)) return std::nullopt;
     std::ranges::reverse_copy(uni_ascs_to_hex(dev_id), eui64.begin());
     return eui64;
 }

@@ -4,7 +4,8 @@
 #include <cstdio>
 
 #include "dp_engine/failure.h"
-#include "runtime/uni_codec.h"
+#include "runtime/bytes.h"
+#include "runtime/hex_text.h"
 #include "runtime/uni_text.h"
 #include "storage/store_file.h"
 
@@ -159,7 +160,5 @@ int transition_eng_frame_to_dp(const MATTER_DP_T& file, std::span<const MATTER_F
 }
 
 std::string transition_eng_hex_dump(std::span<const uint8_t> bytes) {
-    std::string text = uni_hex_to_ascs(bytes);
-    std::ranges::transform(text, text.begin(), uni_tolower);
-    return text;
+    return lower_hex(bytes);
 }

@@ -7,8 +7,7 @@
 #include "rori_z3/needs.h"
 #include "rori_z3/network/requests.h"
 #include "rori_z3/z3_work.h"
-#include "runtime/uni_codec.h"
-#include "runtime/uni_text.h"
+#include "runtime/hex_text.h"
 
 using namespace z3_decode;
 
@@ -25,9 +24,8 @@ bool is_default_response(const DECODING_S& d) {
 
 void scene_table(DECODING_S& d, BYTES value) {
     constexpr size_t DIGITS = 96;
-    std::string digits = uni_hex_to_ascs(value);
+    std::string digits = lower_hex(value);
     digits.resize(DIGITS, '0');
-    std::ranges::transform(digits, digits.begin(), uni_tolower);
     d.add_text(14, digits);
 }
 

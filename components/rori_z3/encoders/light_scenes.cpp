@@ -7,7 +7,6 @@
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
 #include "runtime/uni_codec.h"
-#include "runtime/uni_text.h"
 
 namespace {
 
@@ -44,12 +43,6 @@ STATE_S& state() {
 bool is_whole(size_t size, size_t head, size_t piece, size_t least, size_t most) {
     return size >= head + least * piece && size <= head + most * piece &&
            (size - head) % piece == 0;
-}
-
-std::string lower_hex(std::span<const uint8_t> bytes) {
-    std::string text = uni_hex_to_ascs(bytes);
-    std::ranges::transform(text, text.begin(), uni_tolower);
-    return text;
 }
 
 int refuse(const char* why) {

@@ -17,6 +17,7 @@
 #include "rori_z3/needs.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/bytes.h"
+#include "runtime/hex_text.h"
 #include "runtime/json_find.h"
 #include "runtime/number_text.h"
 #include "runtime/uni_codec.h"
@@ -290,8 +291,7 @@ void rori_z3_net_params_upload(const TAL_ZG_NWK_INFO_S& net) {
     snprintf(head, sizeof head, "zigChannel:%d,panId:0x%04x,expanId:%.16s,nwkkey:", net.channel,
              net.panId, net.extendedPanId.c_str());
     PR_DEBUG("rpt netWorkKey:%s***", head);
-    std::string key = uni_hex_to_ascs(net.nwk_key);
-    std::ranges::transform(key, key.begin(), uni_tolower);
+    const std::string key = lower_hex(net.nwk_key);
     upload(head + key);
 }
 

@@ -14,9 +14,9 @@
 #include "rori_z3/network/firmware.h"
 #include "rori_z3/network/radio.h"
 #include "rori_z3/z3_work.h"
+#include "runtime/hex_text.h"
 #include "runtime/json_ptr.h"
 #include "runtime/plat_wait.h"
-#include "runtime/uni_codec.h"
 #include "runtime/uni_text.h"
 #include "storage/rori_ws_db.h"
 #include "subdev/needs.h"
@@ -279,8 +279,7 @@ int rori_z3_net_info_req() {
 }
 
 int rori_z3_net_info_save(const TAL_ZG_NWK_INFO_S& net) {
-    std::string key = uni_hex_to_ascs(net.nwk_key);
-    std::ranges::transform(key, key.begin(), uni_tolower);
+    const std::string key = lower_hex(net.nwk_key);
     const JSON_PTR record(cJSON_CreateObject());
     cJSON_AddStringToObject(record.get(), "Channel", std::to_string(net.channel).c_str());
     cJSON_AddStringToObject(record.get(), "PanId", std::to_string(net.panId).c_str());

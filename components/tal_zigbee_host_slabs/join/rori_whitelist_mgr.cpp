@@ -6,8 +6,7 @@
 #include <vector>
 
 #include "runtime/gw_thread_pool_temp.h"
-#include "runtime/uni_codec.h"
-#include "runtime/uni_text.h"
+#include "runtime/hex_text.h"
 #include "subdev/subdev_core.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "tal_zigbee_host_slabs/host_message.h"
@@ -107,8 +106,7 @@ int zigbee_join_whitelist_err_report(unsigned code) {
 }
 
 int rori_whitelist_report_network_info(const TAL_ZG_NWK_INFO_S& info) {
-    std::string key = uni_hex_to_ascs(info.nwk_key);
-    std::ranges::transform(key, key.begin(), uni_tolower);
+    const std::string key = lower_hex(info.nwk_key);
     PR_DEBUG("rpt netWorkKey:%s", network_info_text(info, "***").c_str());
     return mqc_app_ext_proto_report(network_info_text(info, key));
 }

@@ -11,6 +11,7 @@
 #include "platform/zigbee/local_clusters.h"
 #include "platform/zigbee/ota_server.h"
 #include "platform/zigbee/zcl.h"
+#include "runtime/hex_text.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"
@@ -192,9 +193,7 @@ EmberStatus networkCreatorSecurityOpen(uint16_t seconds) {
 int host_safe_mode_key_set(std::string_view digits) {
     std::optional<ZB_KEY>& key = state().safe_mode_key;
     key.reset();
-    if (digits.size() != 2 * sizeof(ZB_KEY) ||
-        digits.find_first_not_of("0123456789abcdefABCDEF") != digits.npos)
-        return OPRT_INVALID_PARM;
+    if (digits.size() != 2 * sizeof(ZB_KEY) || !is_hex_text(digits)) return OPRT_INVALID_PARM;
     key = ByteReader(uni_ascs_to_hex(digits)).array<sizeof(ZB_KEY)>();
     return 0;
 }

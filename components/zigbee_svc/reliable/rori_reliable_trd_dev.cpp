@@ -30,8 +30,7 @@ std::string read_child_id(std::string_view parent_id, ByteReader& in) {
     const auto addr = in.bytes(ADDR_BYTES);
     if (type != CHILD_TYPE) PR_ERR("error trd_dev_type = %d", type);
     if (type != CHILD_TYPE || !in.ok()) return {};
-    std::string digits = uni_hex_to_ascs(addr);
-    std::ranges::transform(digits, digits.begin(), uni_tolower);
+    const std::string digits = lower_hex(addr);
     return std::string(parent_id).append(INFIX).append(digits);
 }
 
