@@ -6,8 +6,8 @@
 #include <array>
 #include <functional>
 
+#include "gw_cntl/config_text.h"
 #include "gw_cntl/gw_cntl.h"
-#include "gw_cntl/rori_iot_config.h"
 #include "lan/gw_ty_lan_frame.h"
 #include "lan/lan_frame.h"
 #include "lan/lan_frame_types.h"
@@ -18,9 +18,7 @@
 namespace {
 
 std::string setting(const char* name, const char* otherwise) {
-    const cJSON* rori = cJSON_GetObjectItem(rori_get_config().root.get(), "rori");
-    const std::string text = json_string(cJSON_GetObjectItem(rori, "lan"), name);
-    return text.empty() ? otherwise : text;
+    return rori_config_text("lan", name, otherwise);
 }
 
 std::string make_netcfg_key() {

@@ -2,8 +2,8 @@
 
 #include <mutex>
 
+#include "gw_cntl/config_text.h"
 #include "gw_cntl/gw_cntl.h"
-#include "gw_cntl/rori_iot_config.h"
 #include "runtime/event_bus.h"
 #include "runtime/json_find.h"
 #include "runtime/log_call.h"
@@ -239,7 +239,5 @@ int engr_gw_cntl_init_local() {
 }
 
 std::string engr_setting(const char* name, const char* otherwise) {
-    const cJSON* rori = cJSON_GetObjectItem(rori_get_config().root.get(), "rori");
-    const std::string text = json_string(cJSON_GetObjectItem(rori, "installer"), name);
-    return text.empty() ? otherwise : text;
+    return rori_config_text("installer", name, otherwise);
 }

@@ -1,6 +1,6 @@
 #include "wifi_provisioning/link/wifi_state.h"
 
-#include "gw_cntl/rori_iot_config.h"
+#include "gw_cntl/config_text.h"
 #include "runtime/tal_log.h"
 #include "storage/rori_ws_db.h"
 #include "svc_rori_cloud/cloud_log.h"
@@ -58,9 +58,7 @@ WIFI_NETWORK_S wifi_network_of(const cJSON* object, const char* passwd_member) {
 }
 
 std::string wifi_setting(const char* name, const char* otherwise) {
-    const cJSON* rori = cJSON_GetObjectItem(rori_get_config().root.get(), "rori");
-    const std::string text = json_string(cJSON_GetObjectItem(rori, "netcfg"), name);
-    return text.empty() ? otherwise : text;
+    return rori_config_text("netcfg", name, otherwise);
 }
 
 void wifi_log_number(WIFI_LOG_RECORD_E record, int value) {
