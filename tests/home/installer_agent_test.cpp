@@ -44,6 +44,12 @@ protected:
         return tool_.set("", 2, std::to_string(value)) == TOOL_DONE &&
                cJSON_GetNumberValue(tool_.wait_report("", 2).get()) == value;
     }
+    // Whether it is done; the gateway must go on in any case.
+    bool survives(uint32_t type, const std::string& text) {
+        (void)tool_.send(type, text);  // no envelope takes what is no JSON
+        EXPECT_EQ(tool_.request(ENGR_FRM_DEV_LIST, {}, HOME_WAIT_MS).word, 0) << "after " << type;
+        return tool_.wait_reply(type, 0).word == 0;
+    }
     static std::map<std::string, std::string> files_in(const char* folder, const char* ending) {
         std::map<std::string, std::string> files;
         std::error_code error;
@@ -284,6 +290,10 @@ TEST_F(InstallerAgent, SurvivesSpoiltInput) {
         {0x22, R"({"data":)" + cid + R"(,"reqType":"bind_panel_scene","dp_id":1)" + binds + "}}"},
         {0x22,
          R"({"data":{"reqType":"engr_trd_pid_table","pidTable":[{"pidKey":"a","pid":"b"}]}})"},
+        {0x22, R"({"data":{"reqType":"snd_install_code","mac":"a009000000000009","time":1,)"
+               R"("installCode":"000102030405060708090a0b0c0d0e0fe913"}})"},
+        {0x40, R"({"reqType":"eng_lan_join","data":{"success":["g"],"fail":["h"],)"
+               R"("keyMap":{"g":"0123456789abcdef"}}})"},
         {0xD0, R"({"action":0,"gid":"7","cids":[)" + light + "]}"},
         {0xD1, R"({"mbid":"7","ctype":2,"dps":{"1":false}})"},
         {0xE2, R"({"totalCount":1,"gmtModified":5,"rules":[{"id":"r","matchType":1,"actions":)"
@@ -295,11 +305,55 @@ TEST_F(InstallerAgent, SurvivesSpoiltInput) {
     };
     const auto is_done = [&](Mutator& mutate) {
         const auto& [type, sound] = mutate.pick(requests);
-        (void)tool_.send(type, mutate.json(sound));  // no envelope takes what is no JSON
-        EXPECT_EQ(tool_.request(ENGR_FRM_DEV_LIST, {}, HOME_WAIT_MS).word, 0) << "after " << type;
-        return tool_.wait_reply(type, 0).word == 0;
+        return survives(type, mutate.json(sound));
     };
     fuzz(is_done, 100);
+}
+
+TEST_F(InstallerAgent, ItsFilesSurviveSpoiltInput) {
+    ASSERT_TRUE(begin());
+    const std::pair<uint32_t, std::string> requests[] = {
+        {0x0F, R"({"ssid":"home","passwd":"secret12"})"},
+        {0x22, R"({"data":{"reqType":"engr_lua_dev_file_download","fileSize":1,)"
+               R"("fileName":"homemist00000001_s_1.0.0.Z","luaFileData":)" +
+                   json_quoted(MISTER_FILE) + "}}"},
+        {0xE6, R"({"firmwareType":0,"cid":)" + json_quoted(GATEWAY_UUID) + '}'},
+        {0xF0, products("homeinstaller001")},
+        {0xF6, R"({"rooms":[{"name":"hall","cids":["a"]}]})"},
+        {0xFA, '{' + installer_describe("a", "2.0.0") + '}'},
+        {0xFC, R"({"channel":20})"},
+    };
+    const auto is_done = [&](Mutator& mutate) {
+        const auto& [type, sound] = mutate.pick(requests);
+        (void)survives(ENGR_FRM_COMMAND, R"({"dps":{"1":true,"2":5}})");  // by the last schema
+        return survives(type, mutate.json(sound));
+    };
+    fuzz(is_done, 30);
+}
+
+TEST_F(InstallerAgent, ADownloadSurvivesSpoiltInput) {
+    ASSERT_TRUE(begin() && does("installer pair light"));
+    const std::string image = StandInRadio::device_image(0x77, 100);
+    const std::string which = R"({"firmwareType":10,"cid":)" + json_quoted(id_of("light1"));
+    // No image has this digest, so none is flashed and the next can follow at once.
+    const std::string described =
+        which + ',' + installer_describe(std::string(image.size(), 'x'), "1.3.7") + '}';
+    int ended = 0, whole = 0;
+    const auto is_written = [&](Mutator& mutate) {
+        EXPECT_TRUE(eventually([&] {
+            return tool_.request(0xE5, described).word == 0 &&
+                   tool_.request(0xE6, which + '}') == TOOL_DONE;
+        }));
+        EXPECT_EQ(tool_.wait_frame(ENGR_FRM_UG_PIECE, HOME_WAIT_MS).word, 0);
+        const auto piece = ByteWriter().be32(0).text(image).take();
+        tool_.send_unsealed(ENGR_FRM_UG_PIECE, text_of(mutate.bytes(piece)));
+        EXPECT_TRUE(connect());  // ends one that waits for more
+        EXPECT_TRUE(gateway_.wait_log("dev download error", ++ended));
+        const bool was_whole = gateway_.logged("has a wrong digest", whole + 1);
+        whole += was_whole;
+        return was_whole;
+    };
+    fuzz(is_written, 10);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 
 #include "runtime/tal_net.h"
 #include "tests/home/home_fixture.h"
+#include "tests/mutator.h"
 
 namespace {
 
@@ -74,6 +75,65 @@ TEST_F(Master, HasACableWithAnotherEnd) {
     uint16_t port = 0;
     EXPECT_EQ(tal_net_recvfrom(fd, {&byte, 1}, ip, port), 1);
     EXPECT_EQ(tal_net_addr2str(ip), LAN_IP);
+}
+
+TEST_F(Master, SurvivesSpoiltInputOfTheCloud) {
+    ASSERT_TRUE(open() && home_.configure(R"({"log_level":5})") && start() && join());
+    ASSERT_EQ(type("pair light 2").status, 0);
+    const std::string a = R"("a001000000000001")", b = R"("a002000000000002")";
+    const auto request = [](const char* name, const std::string& members) {
+        return R"({"reqType":)" + json_quoted(name) + ',' + members + '}';
+    };
+    const std::pair<int, std::string> messages[] = {
+        {5, R"({"dps":{"1":true,"2":5}})"},
+        {5, R"({"ctype":2,"mbid":"7","dps":{"1":true,"3":100},"cid":)" + a + '}'},
+        {5, R"({"dps":{"1":true,"3":100},"cid":)" + a + '}'},
+        {8, R"({"cid":"nobody"})"},
+        {22, request("logUpd_Start", R"("data":{"ts":1700000000})")},
+        {27, R"({"cfgType":"schema","cid":)" + a + '}'},
+        {28, R"({"code":1,"data":{}})"},
+        {31, R"({"dpId":[1,2],"cid":[)" + a + "]}"},
+        {33, R"({"reason":1,"nodeIds":["0008"],"bizExt":{}})"},
+        {41, R"({"dstIntervals":[[1700000000,1800000000]]})"},
+        {49, R"({"noticeType":1,"linkageType":1,"ruleId":"r"})"},
+        {55, request("subdev_on_off", R"("data":{"online":[)" + a + R"(],"offline":[]})")},
+        {55, request("subdevHbQueryParm", R"("data":{"hb_send_times":3,"hb_timeout_time":60})")},
+        {55, request("subdev_reboot", R"("data":{"zigbee":{"num":1,"mac":[)" + b + "]}}")},
+        {55, request("zigbee_param_set", R"("data":{"cca_level":-60,"tx_power":8})")},
+        {64,
+         request("device_dp_bind",
+                 R"("ackNo":1,"operate":1,"fromDevId":[)" + a + R"(],"toResId":[)" + b +
+                     R"(],"dpMapping":[{"from":1,"to":1,"type":2}],"devMapping":{)" + b + ":[0]}")},
+        {64, request("device_add_with_mac", R"("time":1,"mac":)" + b)},
+        {64, request("linkageOfflineCntlSet", R"("isEnable":true,"secFromNow":86400)")},
+        {64,
+         request("localGroupRelation", R"("locals":[{"order":1,"localId":"7"}],"nodeId":)" + b)},
+        {64, request("qryLQI", R"("seq":"1","z3_lqi":[{"id":)" + a + "}]")},
+        {64, request("ruleExecuteTimeInterval", R"("currentValue":100)")},
+        {64, request("set_zig_channel", R"("tId":"t","channel":20)")},
+        {64, request("zigbee_join_whitelist", R"("timeout":1,"cids":[)" + b + ']')},
+        {73, R"({"action":1,"type":3,"gid":7,"cids":[)" + a + "]}"},
+        {102, R"({"cacheDevs":[)" + a + "]}"},
+        {200, R"({"type":0,"time":1})"},
+        {202, R"({"action":0,"gid":"7","cids":[)" + a + "]}"},
+        {204, R"({"action":0,"gid":"7","sid":"2","cids":[)" + a + "]}"},
+        {206, R"({"gid":"7","sid":"2"})"},
+        {403, R"({"sceneId":"r"})"},
+    };
+    const auto are_sent = [&](Mutator& mutate) {
+        int refused = 0;  // by the stand-in, which sends only JSON
+        for (int i = 0; i < 10; i++) {
+            const auto& [protocol, sound] = mutate.pick(messages);
+            refused += cloud_.send("gw", protocol, mutate.json(sound), R"({"type":"add"})") != 0;
+        }
+        EXPECT_EQ(cloud_.send("gw", 22, R"({"reqType":"sigQry"})"), 0);
+        JSON_PTR answer;
+        do answer = cloud_.wait_message("gw", 23, HOME_WAIT_MS);
+        while (answer && json_text(answer).find("sigQry") == std::string::npos);
+        EXPECT_TRUE(answer);
+        return refused < 10;
+    };
+    fuzz(are_sent, 10);
 }
 
 }  // namespace

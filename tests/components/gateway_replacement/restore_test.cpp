@@ -7,6 +7,7 @@
 #include "storage/rori_ws_db.h"
 #include "subdev/subdev_api.h"
 #include "tests/components/gateway_replacement/replacement_world.h"
+#include "tests/mutator.h"
 
 namespace {
 
@@ -341,6 +342,28 @@ TEST_F(Restore, AsksEveryHandlerAndTakesFive) {
     stage_1();
     EXPECT_EQ(asked, 4);
     EXPECT_THAT(requests_to(INITED), ElementsAre(refusal(42)));
+}
+
+TEST_F(Restore, SurvivesSpoiltInput) {
+    const FILES own = files();
+    const auto is_installed = [&](Mutator& mutate) {
+        for (const auto& entry : std::filesystem::directory_iterator(dir_.path()))
+            std::filesystem::remove_all(entry);
+        for (const auto& [name, bytes] : own) put_file(dir_ / name, bytes);
+        ARCHIVE archive = other_home();
+        std::string& bytes = archive[mutate.below(archive.size())].bytes;
+        bytes = mutate.json(bytes);
+
+        life([&] { stage_1(archive); });
+        if (!files().contains("gw_fr_download")) {
+            EXPECT_EQ(files(), own);
+            return false;
+        }
+        life([&] { stage_2(); });
+        life([] { EXPECT_TRUE(reports(1)); });
+        return true;
+    };
+    fuzz(is_installed, 6);
 }
 
 }  // namespace

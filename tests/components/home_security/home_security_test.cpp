@@ -5,6 +5,7 @@
 
 #include "components/home_security/security_world.h"
 #include "test_clock.h"
+#include "tests/mutator.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -164,4 +165,29 @@ TEST_F(Security, TheCloudAndTheRulesChangeTheModeAtOnce) {
     }
     done = true;
     watcher.join();
+}
+
+TEST_F(Security, SurvivesSpoiltInput) {
+    const char* commands[] = {
+        R"("MODE","value":"1","uid":"u","sid":"c1","enableTime":1700000000)",
+        R"("MODE","value":"0")",
+        R"("DELAY_TIMES","delayTimes":{"1":{"enable":5,"timestamp":1700000000000}})",
+        R"("IGNORE_DEVICE_QUERY","value":"2")",
+        R"("STATE_QUERY")",
+        R"("ENTER_ALARM","uid":"u","sid":"c2","info":[1],"enterTime":1700000003,"isSync":"1")",
+        R"("CANCEL_ALARM","uid":"u")"};
+    const int numbers[] = {INT32_MIN, -1, 0, 3, 1700000000, INT32_MAX};
+    const auto is_done = [&](Mutator& mutate) {
+        if (mutate.one_in(4))
+            (void)world.cluster.mode({mutate.one_in(2) ? "1" : mutate.text("1"), mutate.text("c3"),
+                                      mutate.pick(numbers), TIME_S(mutate.pick(numbers))});
+        if (mutate.one_in(4))
+            (void)world.cluster.alarm({int(mutate.below(2)), mutate.pick(numbers)});
+        const int ret = command(
+            mutate.json(std::string(R"({"tid":"t","type":)") + mutate.pick(commands) + '}'));
+        clock_pass(1000);
+        take_notes("");
+        return ret == 0;
+    };
+    fuzz(is_done, 100);
 }

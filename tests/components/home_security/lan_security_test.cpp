@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "lan_cluster/messages/pub_sub.h"
+#include "tests/mutator.h"
 
 namespace {
 
@@ -59,4 +60,17 @@ TEST(LanSecurity, ModeAndAlarmArriveAsTheyWereSentAndNothingElseDoes) {
     };
     for (const auto& [text, ret] : bad) EXPECT_EQ(subscription.handler(text), ret) << text;
     EXPECT_THAT(heard, testing::ElementsAre("a\" c1 4000000000", "alarm 1"));
+}
+
+TEST(LanSecurity, SurvivesSpoiltInput) {
+    const auto on_alarm = [](const LAN_SECURITY_ALARM_S& told) {
+        EXPECT_THAT(told.alarm, testing::AnyOf(0, 1));
+        return 0;
+    };
+    ASSERT_EQ(lan_security_pub_sub_init({[](const auto&) { return 0; }, on_alarm}), 0);
+    const char* messages[] = {R"({"type":0,"mode":"1","delay":3,"trig_time":1700000000,"sid":"c"})",
+                              R"({"type":1,"alarm":1,"delay":3})"};
+    fuzz([&](Mutator& mutate) {
+        return subscription.handler(mutate.json(mutate.pick(messages))) == 0;
+    });
 }

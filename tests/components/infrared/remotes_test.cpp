@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <mutex>
+#include <ranges>
 
 #include "eventually.h"
 #include "infrared/ctrl_ir.h"
@@ -18,6 +19,7 @@
 #include "svc_ctrl_center/mirror/store.h"
 #include "temp_dir.h"
 #include "test_clock.h"
+#include "tests/mutator.h"
 
 namespace {
 
@@ -351,6 +353,36 @@ TEST_F(AirConditioner, IsShownInStandardTerms) {
     TY_CTRL_AIR_RULE_S rule;
     ASSERT_EQ(rori_ctrl_ir_air_get_rule("cold", "air", rule), 0);
     EXPECT_EQ(rule, (TY_CTRL_AIR_RULE_S{22, 24, true, true, false}));
+}
+
+TEST_F(AirConditioner, ItsLibraryAndOthersSurviveSpoiltInput) {
+    rori_ir_center_raw_code_register([](const auto&, uint32_t) {});
+    const TEXTS keys = {
+        key("power_on", 1, "02%$:01@", R"("weatherStudy":0,"sendNum":2,"frequency":38000)"),
+        named("M0_T22_S1", 2, "Cold"), learned("M1_S1_T26", 3)};
+    const TY_CTRL_STD_DP_S commands[] = {{"switch", PROP_BOOL, true},
+                                         {"mode", PROP_ENUM, std::string("hot")},
+                                         {"temp_set", PROP_VALUE, 24}};
+    const auto is_taken = [&](Mutator& mutate) {
+        const std::string id = mutate.one_in(2) ? "tv" : "air";
+        add_remote("air", "kt");
+        (void)rori_ir_center_del_code_lib(id);  // the last one may have been refused
+        download(id, mutate.json(library(keys, R"("singleAir":0,"codeDataType":0,"issueType":)" +
+                                                   std::to_string(1 + mutate.below(4)))));
+        std::vector<TY_IR_KEY_INFO_S> found;
+        if (rori_ir_center_get_lib_key_info(id, found) != 0) return false;
+        JSON_PTR dps;
+        for (const auto& one : found | std::views::take(4)) {
+            (void)rori_ir_center_compile_code(id, TEXTS{one.name});
+            (void)rori_ir_center_compile_code_dp(id, "blaster", TEXTS{one.name}, true, dps);
+        }
+        TEXTS chosen;
+        TY_CTRL_AIR_RULE_S rule;
+        (void)rori_ctrl_ir_air_get_keys(id, mutate.pick(commands), chosen);
+        (void)rori_ctrl_ir_air_get_rule("cold", id, rule);
+        return rori_ctrl_center_get_dev(id).has_value();
+    };
+    fuzz(is_taken, 60);
 }
 
 }  // namespace

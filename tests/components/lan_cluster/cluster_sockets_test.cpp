@@ -11,6 +11,7 @@
 #include "lan_cluster/lan_dev_base.h"
 #include "lan_cluster/messages/lan_simple_mq.h"
 #include "lan_cluster/messages/pub_sub.h"
+#include "lan_cluster/messages/reliable_trans.h"
 #include "lan_cluster/rpc/key_exch.h"
 #include "lan_cluster/rpc/lan_rpc.h"
 #include "lan_cluster/shared_socket.h"
@@ -18,6 +19,7 @@
 #include "runtime/plat_clock.h"
 #include "tests/components/lan_cluster/cluster_stores.h"
 #include "tests/eventually.h"
+#include "tests/mutator.h"
 #include "tests/test_clock.h"
 #include "tests/test_link.h"
 #include "tools/home/private_root.h"
@@ -99,13 +101,17 @@ struct HOST_S {
               R"({"json_rpc":"2.0","id":1,"method":")" + service + R"(","params":{"param":)" +
                   json_quoted(text) + R"(,"seq":)" + std::to_string(seq) + "}}");
     }
-    // The next frame of that kind, with its payload in the clear.
+    // The next frame, with its payload in the clear.
+    std::optional<RPC_FRAME_S> next(const std::string& key) const {
+        const std::string bytes = read_from(rpc);
+        if (bytes == "reset") return std::nullopt;
+        RPC_FRAME_S got = {ByteReader(bytes.substr(7)).be16(), uint8_t(bytes[9]), ""};
+        (void)lan_ecb_decrypt(key, bytes.substr(30, bytes.size() - 64), got.payload);
+        return got;
+    }
     RPC_FRAME_S take(const std::string& key, uint8_t command) const {
-        for (std::string bytes; (bytes = read_from(rpc)) != "reset";) {
-            RPC_FRAME_S got = {ByteReader(bytes.substr(7)).be16(), uint8_t(bytes[9]), ""};
-            (void)lan_ecb_decrypt(key, bytes.substr(30, bytes.size() - 64), got.payload);
-            if (got.command == command) return got;
-        }
+        while (const auto got = next(key))
+            if (got->command == command) return *got;
         return {};
     }
     SOCKET_PTR connect() const {
@@ -366,6 +372,38 @@ TEST_F(Sockets, CallbacksMaySendAndPublishWhileTheRoleChanges) {
         ASSERT_TRUE(has(LAN_CLS_ST_NONE));
     }
     EXPECT_TRUE(eventually([] { return open_sends == 0; })) << "each has had its done callback";
+}
+
+// The peer's own messages, and its answers to those that wait in this gateway's queue.
+TEST_F(Sockets, TheQueuesSurviveSpoiltInput) {
+    start(LAN_MQ_NODE);
+    follow();
+    int seq = 0;
+    const auto has_heard = [&] {
+        const std::lock_guard lock(mtx_);
+        return std::ranges::any_of(std::exchange(notes_, {}),
+                                   [](auto& note) { return note.starts_with("gw9:"); });
+    };
+    const auto is_heard = [&](Mutator& mutate) {
+        lan_msg_del_peer_node("gw9");  // its queue may wait for a retry, on a clock that stands
+        lan_msg_add_peer_node("gw9");
+        EXPECT_EQ(lan_simple_mq_send(out_, "", "call"), 0);
+        const std::string request =
+            mutate.json(R"({"json_rpc":"2.0","id":1,"method":"IN","params":{"param":"x","seq":)" +
+                        std::to_string(++seq) + "}}");
+        peer_->frame(OWN_KEY, RPC_CMD_REQUEST, 0, request.substr(0, LAN_RPC_TEXT_MAX));
+        peer_->frame(OWN_KEY, RPC_CMD_REQUEST, 9, "{");  // its answer comes last
+        for (std::optional<RPC_FRAME_S> got; (got = peer_->next(OWN_KEY));) {
+            if (got->command == RPC_CMD_RESPONSE && got->sequence == 9) return has_heard();
+            if (got->command != RPC_CMD_REQUEST) continue;
+            for (const std::string& reply : {mutate.json(REPLY), std::string(REPLY)})
+                peer_->frame(OWN_KEY, RPC_CMD_RESPONSE, got->sequence,
+                             reply.substr(0, LAN_RPC_TEXT_MAX));
+        }
+        ADD_FAILURE() << "no answer";
+        return false;
+    };
+    fuzz(is_heard, 100);
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "runtime/json_ptr.h"
 #include "storage/rcd_db.h"
 #include "temp_dir.h"
+#include "tests/mutator.h"
 
 namespace {
 
@@ -290,6 +291,28 @@ TEST_F(LanDevice, EachKindOfRequestTakesTheRouteOfTheRole) {
     EXPECT_EQ(rori_lan_dev_rule_exe("me", "night") | rori_lan_com_data_send("me", "{}"), 0);
     EXPECT_EQ(rori_lan_dev_rule_exe("me", "lost"), -6);
     EXPECT_THAT(take(""), ElementsAre("here rule", "data {}"));
+}
+
+TEST_F(LanDevice, SurvivesSpoiltInput) {
+    const std::pair<const char*, std::string> messages[] = {
+        {"LAN_DEV_LIST_SYNC", R"({"list":"a,gw"})"},
+        {"LAN_DEV_LIST_QR_RSP", R"({"list":"a,gw"})"},
+        {"LAN_SUBDEV_OL_QR_RSP", R"([{"list":"x,y","gwid":"gw"}])"},
+        {"LAN_DP_QUERY", R"({"dev":"gw","cid":"x,y"})"},
+        {"LAN_DP_QUERY_RSP", R"({"dev":"gw","data":)" + ON + '}'},
+        {"LAN_DP_UP", R"({"dev":"a","data":)" + ON + '}'},
+        {"LAN_CNTL_SEND", R"({"cmd":"DP_SEND","dev":"a","data":)" + ON + '}'},
+        {"LAN_CNTL_SEND", R"({"cmd":"SCENE","dev":"a","data":{"gid":"7","sid":"1"}})"},
+        {"LAN_CNTL_SEND", R"({"cmd":"RULEID","dev":"a","data":{"sceneId":"r"}})"},
+    };
+    lead_with({"a", "gw"});
+    fuzz([&](Mutator& mutate) {
+        if (mutate.one_in(16)) take_role(mutate.one_in(2) ? LAN_CLS_ST_NODE : LAN_CLS_ST_MASTER);
+        const auto& [name, sound] = mutate.pick(messages);
+        (void)cluster_brings(name, mutate.json(sound));
+        pass(100);
+        return !take("").empty();
+    });
 }
 
 }  // namespace

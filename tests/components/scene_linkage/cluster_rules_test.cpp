@@ -7,6 +7,7 @@
 #include "scene_linkage/cluster/lan_scene_linkage.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "test_clock.h"
+#include "tests/mutator.h"
 
 namespace {
 
@@ -198,6 +199,30 @@ TEST_F(ClusterRules, OnlyWhatMayComeTwiceAlsoGoesByTheCloud) {
     EXPECT_THAT(take_after("relay gw2 "),
                 ElementsAre(json("5 {'cid':'b','dps':{'1':true}}"), json("403 {'sceneId':'s'}"),
                             json("5 {'mbid':'9'}")));
+}
+
+TEST_F(ClusterRules, SurviveSpoiltInput) {
+    report("b", "{'1':true,'3':500}");
+    put(rule("scene", {}, {wait(0)}));
+    put(rule("far", {when("x", "'$dp3','>',5", AT_GW2)},
+             {act("toggle", "b", "{'1':true}", AT_GW2)}),
+        LINKAGE_CLUSTER);
+    const std::pair<const char*, const char*> messages[] = {
+        {"LAN_DP_REPORT", "[{'dps':{'3':7,'5':'a'},'cid':'x','query':false}]"},
+        {"LAN_LINKAGE", "{'dp_cmd':{'cid':'b','dps':{'1':true,'3':5,'4':'pir'}},'check':true}"},
+        {"LAN_LINKAGE", "{'dp_cmd':{'cid':'b','dps':1},'act_type':'toggle'}"},
+        {"LAN_LINKAGE",
+         "{'dp_cmd':{'cid':'b','dps':3,'min':0,'max':1000,'step':9,'type':1},'act_type':'dpStep'}"},
+        {"LAN_LINKAGE", "{'dp_cmd':{'cid':'a','dps':{'1':true},'mbid':'9'},'act_type':'group'}"},
+        {"LAN_LINKAGE",
+         "[{'sceneId':'scene','act_type':'scene'},{'gid':'7','sid':'2','act_type':'local_scene'}]"},
+    };
+    fuzz([&](Mutator& mutate) {
+        const auto& [service, sound] = mutate.pick(messages);
+        (void)receivers.at(service).callback("gw2", mutate.json(json(sound)));
+        settle();
+        return !take_notes("").empty();
+    });
 }
 
 TEST_F(Rules, AfterAFailedStartOfTheClustersNoActionOfAnotherGatewayRunsHere) {

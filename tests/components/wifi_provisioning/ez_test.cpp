@@ -1,5 +1,7 @@
 // EZ provisioning on a hand clock: the hopping, the lock, and the finish.
 #include "runtime/bytes.h"
+#include "svc_bt/ble_commands.h"
+#include "svc_bt/ble_link.h"
 #include "temp_dir.h"
 #include "tests/mutator.h"
 #include "tools/phone/phone_ez.h"
@@ -15,6 +17,8 @@ using testing::IsEmpty;
 constexpr int HOP_MS = 110;
 constexpr WIFI_MAC ROUTER = {2, 0, 0, 0, 0, 11};
 constexpr WIFI_MAC STRANGER = {2, 9, 9, 9, 9, 9};
+
+std::vector<BT_DATA_CB> ble_handlers;
 
 class Ez : public testing::Test {
 protected:
@@ -141,4 +145,33 @@ TEST_F(Ez, SurvivesSpoiltInput) {
     fuzz(locks_on, 30);
 }
 
+TEST_F(Ez, BluetoothCommandsBesideItSurviveSpoiltInput) {
+    start();
+    ASSERT_EQ(bt_netcfg_start() | bt_dp_init(), 0);
+    const std::string network = R"({"ssid":"home","pwd":"secret12",)";
+    const std::pair<uint16_t, std::string> commands[] = {
+        {BLE_CMD_DEVICE_INFO, "\x01\x14"},
+        {BLE_CMD_PAIR, std::string(16, '\0') + "abcdef"},
+        {BLE_CMD_NET_CONFIG, network + R"("token":)" + json_quoted(TOKEN) + '}'},
+        {BLE_CMD_NET_CONFIG, network + R"("token":"abcdefgh","region":"AY","env":"pro"})"},
+        {BLE_CMD_NET_CONFIG, R"({"linkage":1,"token":)" + json_quoted(TOKEN) + '}'},
+        {BLE_CMD_TIME, "1900000000500\x03\x20"},
+        {BLE_CMD_PASS_THROUGH, "text"},
+    };
+    fuzz([&](Mutator& mutate) {
+        const auto& [cmd, sound] = mutate.pick(commands);
+        const std::string data = mutate.json(sound);
+        const BLE_COMMAND_S command = {1, cmd, {data.begin(), data.end()}};
+        (void)rori_ble_cmd_dispatch(command);  // there is no phone to answer to
+        for (const BT_DATA_CB on_data : ble_handlers) on_data(command);
+        pass(1000);
+        return !take(world.connects).empty();
+    });
+}
+
 }  // namespace
+
+int rori_bt_sdk_handler_register(BT_DATA_CB on_data) {
+    ble_handlers.push_back(on_data);
+    return 0;
+}

@@ -4,6 +4,7 @@
 #include "platform/zigbee/ota_file.h"
 #include "platform/zigbee/source_routes.h"
 #include "platform/zigbee/zdo.h"
+#include "tests/mutator.h"
 #include "tests/platform/zigbee/scripted_ncp.h"
 #include "tests/temp_dir.h"
 #include "tests/test_clock.h"
@@ -140,25 +141,26 @@ TEST_F(Kit, EndsAScanThatAResetCutsOff) {
     EXPECT_EQ(zb_network_scan(1 << 11), ZB_OK);
 }
 
+std::string ota_file(uint16_t header_size, uint32_t element_size, int size_error = 0) {
+    ByteWriter out;
+    out.le32(0x0BEEF11E).le16(0x0100).le16(header_size).le16(0).le16(0x1002).le16(7).le32(9);
+    out.fill(34).le32(uint32_t(60 + 6 + 4 + size_error)).fill(4);
+    return std::string(text_of(out.le16(0).le32(element_size).le32(0x01020304).view()));
+}
+
 TEST_F(Kit, OpensOnlyWholeOtaFiles) {
-    const auto file = [](uint16_t header_size, uint32_t element_size, int size_error = 0) {
-        ByteWriter out;
-        out.le32(0x0BEEF11E).le16(0x0100).le16(header_size).le16(0).le16(0x1002).le16(7).le32(9);
-        out.fill(34).le32(uint32_t(60 + 6 + 4 + size_error)).fill(4);
-        return std::string(text_of(out.le16(0).le32(element_size).le32(0x01020304).view()));
-    };
     const struct {
         const char* what;
         std::string bytes;
     } bad[] = {
         {"empty", ""},
-        {"cut off", file(60, 4).substr(0, 69)},
-        {"no magic", "x" + file(60, 4).substr(1)},
-        {"wrong size", file(60, 4, 1)},
-        {"short header", file(55, 4)},
-        {"header beyond the end", file(71, 4)},
-        {"element beyond the end", file(60, 0xFFFFFFFF)},
-        {"bytes behind the element", file(60, 3)},
+        {"cut off", ota_file(60, 4).substr(0, 69)},
+        {"no magic", "x" + ota_file(60, 4).substr(1)},
+        {"wrong size", ota_file(60, 4, 1)},
+        {"short header", ota_file(55, 4)},
+        {"header beyond the end", ota_file(71, 4)},
+        {"element beyond the end", ota_file(60, 0xFFFFFFFF)},
+        {"bytes behind the element", ota_file(60, 3)},
     };
     TempDir dir;
     EXPECT_FALSE(zb_ota_open(dir / "image"));
@@ -166,11 +168,27 @@ TEST_F(Kit, OpensOnlyWholeOtaFiles) {
         put_file(dir / "image", c.bytes);
         EXPECT_FALSE(zb_ota_open(dir / "image")) << c.what;
     }
-    put_file(dir / "image", file(60, 4));
+    put_file(dir / "image", ota_file(60, 4));
     const auto image = zb_ota_open(dir / "image");
     ASSERT_TRUE(image && image->elements.size() == 1);
     EXPECT_EQ(image->id, (ZB_OTA_ID_S{0x1002, 7, 9}));
     EXPECT_EQ(image->elements[0].offset, 66u);
+}
+
+TEST_F(Kit, OtaFilesSurviveSpoiltInput) {
+    constexpr size_t SIZE_AT = 52;
+    const TempDir dir;
+    fuzz([&](Mutator& mutate) {
+        std::string bytes = mutate.text(ota_file(60, 4));
+        if (bytes.size() > SIZE_AT)
+            bytes.replace(SIZE_AT, 4, text_of(ByteWriter().le32(uint32_t(bytes.size())).view()));
+        put_file(dir / "image", bytes);
+        const auto image = zb_ota_open(dir / "image");
+        if (!image) return false;
+        for (const ZB_OTA_ELEMENT_S& element : image->elements)
+            EXPECT_LE(uint64_t{element.offset} + element.size, image->bytes.size());
+        return true;
+    });
 }
 
 }  // namespace

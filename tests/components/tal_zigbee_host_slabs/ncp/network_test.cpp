@@ -1,14 +1,19 @@
 // Joining, sensors, images and switches, with the stand-in radio's devices.
+#include "tal_zigbee_host_slabs/ops/network.h"
 #include "platform/zigbee/diagnostics.h"
 #include "platform/zigbee/ezsp.h"
 #include "platform/zigbee/green_power.h"
 #include "platform/zigbee/install_code.h"
 #include "platform/zigbee/joining.h"
 #include "platform/zigbee/network_creator.h"
+#include "platform/zigbee/network_state.h"
 #include "runtime/bytes.h"
 #include "runtime/types.h"
 #include "tal_zigbee_host_slabs/ncp/handlers.h"
+#include "tal_zigbee_host_slabs/ops/diagnostics.h"
+#include "tal_zigbee_host_slabs/ops/tc_backup.h"
 #include "tests/components/tal_zigbee_host_slabs/ncp/ncp_world.h"
+#include "tests/mutator.h"
 #include "tests/test_clock.h"
 
 namespace {
@@ -150,6 +155,40 @@ TEST_F(Network, CountsTestPacketsAndPrintsItsTables) {
     EXPECT_EQ(zb_test_end(), ZB_OK);
     ezspTickStep();
     EXPECT_EQ(zb_test_received().count, 3);
+}
+
+TEST_F(Network, TheRadiosResponsesSurviveSpoiltInput) {
+    constexpr size_t HEAD_BYTES = 5;  // one that is spoilt only ends in a time-out
+    join(radio.pair("light"));
+    const std::function<int()> operations[] = {
+        [info = TAL_ZG_NWK_INFO_S{}]() mutable { return z3_slabs_GetNetworkInfo(info); },
+        [version = Z3_NCP_VER_S{}]() mutable { return z3_slabs_GetNcpVer(version); },
+        [channel = uint8_t{}]() mutable { return z3_slabs_GetChannel(channel); },
+        [count = uint16_t{}]() mutable { return z3_slabs_GetNcpCounter(39, count) - 1; },
+        [] { return z3_slabs_SetRadioPower(8); },
+        [] { return z3_slabs_SetNcpCca(0xC2); },
+        [] { return z3_slabs_SendManyToOne(); },
+        [] { return z3_slabs_SaveNcpInfo(false); },
+        [] { return z3_slabs_GetPacketBufferFreeCount() > 0 ? 0 : -1; },
+        [] { return z3_slabs_PrintNcpAllInfo(), -1; },
+        [] { return zb_network_renew(), -1; },
+    };
+    const auto receive = zb_hooks().response_received;
+    const auto is_done = [&](Mutator& mutate) {
+        zb_hooks().response_received = [&](std::vector<uint8_t>& frame, bool awaited) {
+            const int status = receive(frame, awaited);
+            if (status != EZSP_SUCCESS || mutate.one_in(2)) return status;
+            const ZB_BYTES sound = frame;
+            const auto spoilt = mutate.bytes(sound.subspan(HEAD_BYTES));
+            frame = ByteWriter().bytes(sound.first(HEAD_BYTES)).bytes(spoilt).take();
+            frame.shrink_to_fit();
+            return status;
+        };
+        const int ret = mutate.pick(operations)();
+        zb_hooks().response_received = receive;
+        return ret == 0;
+    };
+    fuzz(is_done, 60);
 }
 
 }  // namespace
