@@ -26,6 +26,7 @@ std::string cloud_short_name(const CLOUD_HOME_S& home, const std::string& id) {
 }
 
 std::string cloud_dps_text(const cJSON* dps) {
+    if (!cJSON_IsObject(dps)) return json_text(dps);
     std::string text;
     const cJSON* dp = nullptr;
     cJSON_ArrayForEach(dp, dps) {
