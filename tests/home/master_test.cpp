@@ -120,6 +120,7 @@ TEST_F(Master, SurvivesSpoiltInputOfTheCloud) {
         {206, R"({"gid":"7","sid":"2"})"},
         {403, R"({"sceneId":"r"})"},
     };
+    EXPECT_EQ(cloud_.send("gw", 5, R"({"dps":[1]})"), 0);
     const auto are_sent = [&](Mutator& mutate) {
         int refused = 0;  // by the stand-in, which sends only JSON
         for (int i = 0; i < 10; i++) {
