@@ -184,7 +184,10 @@ TEST_F(InstallerAgent, ReportsNewsAndAnswersAndRunsARuleOnlyForNews) {
                  json_quoted(light) + R"(,"executorProperty":{"1":"toggle"}}]}]})",
              0},
             {0xE2, R"({"totalCount":1,"gmtModified":6,"rules":[{"id":""}]})", 1}});
-    ASSERT_TRUE(does("installer set a001 1 true") && obeys_tool(2));
+    ASSERT_TRUE(does("installer set a001 1 true"));
+    // The rule toggles the value that was reported.
+    ASSERT_TRUE(eventually([&] { return cJSON_IsTrue(tool_.wait_report(light, 1, 500).get()); }));
+    ASSERT_TRUE(obeys_tool(2));
     ASSERT_TRUE(eventually([&] { return !is_on("light1"); }));
 
     while (tool_.wait_report("", 2, 0)) continue;
