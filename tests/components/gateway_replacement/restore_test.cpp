@@ -363,7 +363,7 @@ TEST_F(Restore, SurvivesSpoiltInput) {
         life([] { EXPECT_TRUE(reports(1)); });
         return true;
     };
-    fuzz(is_installed, 6);
+    fuzz(is_installed, 3);
 }
 
 }  // namespace

@@ -1,7 +1,10 @@
 // EZ provisioning on a hand clock: the hopping, the lock, and the finish.
+#include <future>
+
 #include "runtime/bytes.h"
 #include "svc_bt/ble_commands.h"
 #include "svc_bt/ble_link.h"
+#include "svc_bt/tkl_ble.h"
 #include "temp_dir.h"
 #include "tests/mutator.h"
 #include "tools/phone/phone_ez.h"
@@ -162,8 +165,13 @@ TEST_F(Ez, BluetoothCommandsBesideItSurviveSpoiltInput) {
         const auto& [cmd, sound] = mutate.pick(commands);
         const std::string data = mutate.json(sound);
         const BLE_COMMAND_S command = {1, cmd, {data.begin(), data.end()}};
-        (void)rori_ble_cmd_dispatch(command);  // there is no phone to answer to
-        for (const BT_DATA_CB on_data : ble_handlers) on_data(command);
+        const auto done = std::make_shared<std::promise<void>>();
+        ble_queue().post([&command, done] {
+            (void)rori_ble_cmd_dispatch(command);  // there is no phone to answer to
+            for (const BT_DATA_CB on_data : ble_handlers) on_data(command);
+            done->set_value();
+        });
+        done->get_future().wait();
         pass(1000);
         return !take(world.connects).empty();
     });
