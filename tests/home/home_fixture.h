@@ -52,7 +52,12 @@ protected:
         std::string logs;
         for (const auto& entry : std::filesystem::directory_iterator("/log")) {
             const std::string text = file_text(entry.path());
-            EXPECT_EQ(text.find("Sanitizer: "), std::string::npos) << entry.path();
+            // That of undefined behaviour doesn't give its name.
+            const size_t report =
+                std::min(text.find("Sanitizer: "), text.find(": runtime error: "));
+            if (report != text.npos)
+                ADD_FAILURE() << entry.path() << '\n'
+                              << text.substr(text.rfind('\n', report) + 1, SHOWN_BYTES);
             logs += "--- " + entry.path().string() + '\n' +
                     text.substr(text.size() - std::min(text.size(), SHOWN_BYTES));
         }

@@ -169,6 +169,7 @@ void on_set(RADIO_NODE_S& node, uint16_t number, ByteReader& in) {
         const RADIO_VALUE_S& dp = slot->value;
         if (dp.at.id != DP_OPEN || dp.type != BOOL || dp.bytes != RADIO_BYTES{1}) continue;
         ++node.lock.openings;
+        node.lock.opened_by.push_back(number);
         node.air->tell(node.name + " opens");
     }
     if (!stored.empty()) send_sealed(node, DONE, ByteWriter().be16(number).bytes(records));

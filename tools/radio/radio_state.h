@@ -51,6 +51,7 @@ struct RADIO_LOCK_S {
     int remote_passwords = 0;
     std::vector<RADIO_BYTES> reports{};  // not acknowledged yet
     std::vector<uint16_t> fingers{};
+    std::vector<uint16_t> opened_by{};  // the number of each opening's frame; not stored
 };
 
 struct RADIO_CHILD_S {

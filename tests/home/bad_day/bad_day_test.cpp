@@ -7,6 +7,7 @@
 
 #include "runtime/tal_os.h"
 #include "tests/home/bad_day/day.h"
+#include "tests/home/bad_day/unlocks.h"
 #include "tests/home/home_fixture.h"
 
 namespace {
@@ -47,6 +48,12 @@ protected:
         Program& program;
         USAGE_S first = {};
         long most_kb = 0;
+    };
+
+    struct BEFORE_S {  // a trouble
+        SWITCHES switches;
+        int resets;  // of the radio
+        pid_t gateway;
     };
 
     void SetUp() override {
@@ -119,7 +126,32 @@ protected:
             tal_system_sleep(uint32_t(day_.below(PAUSE_MS)));
             day_.one_of(roads()).take(day_);
         }
-        unlock(day_, day_.one_of(day_.large.locks));
+        if (const auto locks = unlocks_.free_locks(); !locks.empty())
+            unlocks_.unlock(day_.one_of(locks));
+    }
+
+    BEFORE_S note_before() { return {switches_of(day_), radio_.state().resets, gateway_.pid()}; }
+
+    // What devices say is lost in a reset of the radio. Only a gateway that starts asks them,
+    // and no door, which sleeps.
+    bool is_heard(const std::string& id, const BEFORE_S& before) {
+        if (id == day_.lamp->device().id || radio_.state().resets == before.resets) return true;
+        return gateway_.pid() != before.gateway && radio_.state(id)->kind != "door";
+    }
+
+    void expect_changes_to_be_known(const BEFORE_S& before) {
+        for (const auto& [id, on] : switches_of(day_)) {
+            if (on == before.switches.at(id)) continue;
+            std::string found;
+            const auto is_known = [&] {
+                // A command that was held up may still switch it.
+                found = is_heard(id, before) ? dissent(day_, {{id}, switches_of(day_)[id]})
+                                             : dissent_without_device(day_, id);
+                return found.empty();
+            };
+            ASSERT_TRUE(eventually(is_known)) << "changed in the trouble, " << found;
+            (is_heard(id, before) ? heard_ : unheard_)++;
+        }
     }
 
     void expect_to_work(const ROAD_S& road) {
@@ -133,25 +165,19 @@ protected:
     }
 
     void expect_locks_to_obey() {
-        const std::string& lock = day_.one_of(day_.large.locks);
-        const auto openings = [&](const std::string& id) {
-            return radio_.state(id)->lock.openings;
-        };
-        const int before = openings(lock);
-        for (int i = 0; i < TRIES && openings(lock) == before; i++) {
-            day_.repeats += i > 0;
-            unlock(day_, lock);
-            soon([&] { return openings(lock) > before; });
+        unlocks_.roads_are_clear();
+        std::vector<std::string> locks;
+        ASSERT_TRUE(eventually([&] { return !(locks = unlocks_.free_locks()).empty(); }));
+        const std::string& lock = day_.one_of(locks);
+        for (int i = 0; i < TRIES; i++, day_.repeats++) {
+            unlocks_.unlock(lock);
+            if (soon([&] { return unlocks_.has_opened(lock); })) return;
+            unlocks_.roads_are_clear();
+            ASSERT_TRUE(eventually([&] { return unlocks_.is_free(lock); }));
+            if (unlocks_.has_opened(lock)) return;
+            std::cout << "  again to " << lock << std::endl;
         }
-        EXPECT_GT(openings(lock), before);
-        // A command may come a round late. After that it is lost, and excuses no opening.
-        for (auto& [id, commands] : day_.unlocks) {
-            const int awaited = commands - openings(id);
-            EXPECT_GE(awaited, 0) << id << " has opened twice";
-            const int lost = std::min(awaited, awaited_[id]);
-            commands -= lost;
-            awaited_[id] = awaited - lost;
-        }
+        FAIL() << lock << " doesn't open";
     }
 
     // The mode is as it was; then it changes now and then.
@@ -202,7 +228,6 @@ protected:
     }
 
     void expect_all_to_work() {
-        ASSERT_NO_FATAL_FAILURE(come_to_rest());
         for (const ROAD_S& road : roads()) ASSERT_NO_FATAL_FAILURE(expect_to_work(road));
         expect_locks_to_obey();
         expect_same_security();
@@ -211,7 +236,8 @@ protected:
     const std::string quiet_ = R"({"log_level":)" + setting("BAD_DAY_LOG_LEVEL", "2") + '}';
     DAY_S day_{home_};
     std::string mode_ = "0";
-    std::map<std::string, int> awaited_;  // unlocks that were under way after the last round
+    Unlocks unlocks_{day_};
+    int heard_ = 0, unheard_ = 0;  // values that have changed in troubles
     std::vector<WATCHED_S> watched_;
 };
 
@@ -224,6 +250,7 @@ TEST_F(BadDay, TheHomeComesToRestAfterEachTrouble) {
             deck.push_back(trouble);
     ASSERT_FALSE(deck.empty());
 
+    ASSERT_NO_FATAL_FAILURE(come_to_rest());
     ASSERT_NO_FATAL_FAILURE(expect_all_to_work());
     const std::string in_the_morning = identity();
     for (WATCHED_S& one : watched_) {
@@ -235,13 +262,19 @@ TEST_F(BadDay, TheHomeComesToRestAfterEachTrouble) {
         if (round % deck.size() == 0) std::ranges::shuffle(deck, day_.dice);
         const TROUBLE_S& trouble = deck[round % deck.size()];
         std::cout << "round " << round + 1 << ": " << trouble.name << std::endl;
+        const BEFORE_S before = note_before();
         ASSERT_TRUE(trouble.run(day_, [&] { use_the_home(); }));
+        ASSERT_NO_FATAL_FAILURE(come_to_rest());
+        ASSERT_NO_FATAL_FAILURE(expect_changes_to_be_known(before));
         ASSERT_NO_FATAL_FAILURE(expect_all_to_work());
         EXPECT_EQ(identity(), in_the_morning);
         for (WATCHED_S& one : watched_) expect_same_usage(one);
     }
     for (const WATCHED_S& one : watched_) std::cout << text_of(one, usage_of(one.program)) << '\n';
-    std::cout << day_.repeats << " commands were repeated\n";
+    std::cout << day_.repeats << " commands were repeated\n"
+              << heard_ << " values that changed in a trouble are known to all, " << unheard_
+              << " more may not have reached the gateway\n"
+              << unlocks_.summary() << '\n';
 }
 
 }  // namespace

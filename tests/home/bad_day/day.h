@@ -27,7 +27,6 @@ struct DAY_S {
     StandInWifiDevice* lamp = nullptr;
     StandInPhone phones[2] = {StandInPhone(LAN_NAMESPACE), StandInPhone(LAN_NAMESPACE)};
     std::map<std::string, std::string> screen;  // what it shows of each switch
-    std::map<std::string, int> unlocks;         // commands so far, by lock
     int repeats = 0;                            // of what was lost in a home at rest
 };
 
@@ -58,6 +57,12 @@ struct ROAD_S {
 std::span<const ROAD_S> roads();
 
 bool phone_is_connected(DAY_S& day, StandInPhone& phone);  // tries once
-void unlock(DAY_S& day, const std::string& lock);
+
+// DP 1 of all that the roads switch, as the devices themselves have it.
+using SWITCHES = std::map<std::string, bool>;
+SWITCHES switches_of(DAY_S& day);
+
 // Who has another value than the wish; empty: device, gateway, phones, cloud and panel agree.
 std::string dissent(DAY_S& day, const WISH_S& wish);
+// For a device whose report may be lost: empty when the others agree, as far as they have a value.
+std::string dissent_without_device(DAY_S& day, const std::string& id);

@@ -6,7 +6,7 @@
 namespace {
 
 constexpr int PHONE_PATIENCE_MS = 500;
-constexpr int OPEN_DP = 21;
+constexpr char THE_DEVICE[] = "the device";
 
 const char* text_of(bool on) {
     return on ? "true" : "false";
@@ -101,13 +101,13 @@ bool has_one_switch_on_screen(const DAY_S& day, const std::string& id) {
     return std::ranges::count(KINDS, day.home.radio.state(id)->kind);
 }
 
-using VIEWS = std::vector<std::pair<const char*, std::function<std::string()>>>;
+using VIEWS = std::vector<std::pair<std::string, std::function<std::string()>>>;
 
 VIEWS views_of(DAY_S& day, const std::string& id) {
     const VIEWS::value_type screen = {"the screen", [&] { return screen_value(day, id); }};
     if (id == day.lamp->device().id) return {screen};  // only the panel hears it
     VIEWS views = {
-        {"the device", [&] { return text_of(is_on_at_device(day.home.radio, id)); }},
+        {THE_DEVICE, [&] { return text_of(is_on_at_device(day.home.radio, id)); }},
         {"one phone", [&] { return phone_value(day, day.phones[0], id); }},
         {"the other phone", [&] { return phone_value(day, day.phones[1], id); }},
         {"the cloud", [&] { return day.home.cloud.home().devices[id].dps[1]; }},
@@ -127,13 +127,16 @@ bool phone_is_connected(DAY_S& day, StandInPhone& phone) {
            phone.connect(GATEWAY_IP, day.home.cloud.local_key(), PHONE_PATIENCE_MS) == 0;
 }
 
-void unlock(DAY_S& day, const std::string& lock) {
-    day.unlocks[lock]++;
-    StandInPhone& phone = day.phones[0];
-    if (day.below(2) && phone_is_connected(day, phone))
-        phone.set(lock, OPEN_DP, "true");
-    else
-        (void)day.home.cloud.set(lock, OPEN_DP, "true");
+SWITCHES switches_of(DAY_S& day) {
+    SWITCHES switches = {{day.lamp->device().id, day.lamp->value(1) == "true"}};
+    const auto add = [&](const std::vector<std::string>& ids) {
+        for (const std::string& id : ids) switches[id] = is_on_at_device(day.home.radio, id);
+    };
+    add(day.large.switches);
+    for (const WIRE_S& wire : day.large.wires) add({wire.door, wire.light});
+    for (const auto& [gid, members] : day.large.groups) add(members);
+    for (const auto& [scene, light] : day.large.scenes) add({light});
+    return switches;
 }
 
 std::string dissent(DAY_S& day, const WISH_S& wish) {
@@ -141,5 +144,16 @@ std::string dissent(DAY_S& day, const WISH_S& wish) {
         for (const auto& [who, view] : views_of(day, id))
             if (const std::string value = view(); value != text_of(wish.on))
                 return id + ": " + who + " has \"" + value + '"';
+    return "";
+}
+
+std::string dissent_without_device(DAY_S& day, const std::string& id) {
+    std::string first;
+    for (const auto& [who, view] : views_of(day, id)) {
+        const std::string value = who == THE_DEVICE ? "" : view();
+        if (first.empty()) first = value;
+        if (!value.empty() && value != first)
+            return id + ": " + who + " has \"" + value + "\", others have \"" + first + '"';
+    }
     return "";
 }
