@@ -4,6 +4,7 @@
 #include <cmath>
 #include <iomanip>
 #include <sstream>
+#include <utility>
 
 #include "runtime/plat_clock.h"
 #include "runtime/tal_os.h"
@@ -127,14 +128,22 @@ void do_pair(StandInRadio& radio, const RADIO_APP_S& app, const WORDS& args, std
         if ((id = radio.pair(args[0])).empty()) command_fail("the radio has room for no more");
     if (!open) command_fail("nobody opens the network; " + ids[0] + " keeps looking for it");
 
+    const auto is_taken = [&](const std::string& id) {
+        return app.lists(id) && radio.get(id, ZONE_ENROLLED) != RADIO_BYTES{0} &&
+               radio.state(id)->is_set_up && !lacks_key_or_time(*radio.state(id));
+    };
+    // The first of many may be taken last, so each other one that is taken gives it more time.
+    const auto gets_taken = [&](const std::string& id) {
+        for (ptrdiff_t taken = 0; !comes_true(TAKE_MS, [&] { return is_taken(id); });) {
+            const ptrdiff_t before = std::exchange(taken, std::ranges::count_if(ids, is_taken));
+            if (taken <= before) return false;
+        }
+        return true;
+    };
     bool waiting = true;  // for the gateway, until it has let one device down
     for (const std::string& id : ids) {
         if (!radio.wait_joined(id)) command_fail(id + " is not let in, and keeps looking");
-        const auto is_taken = [&] {
-            return app.lists(id) && radio.get(id, ZONE_ENROLLED) != RADIO_BYTES{0} &&
-                   radio.state(id)->is_set_up && !lacks_key_or_time(*radio.state(id));
-        };
-        waiting = waiting && comes_true(TAKE_MS, is_taken);
+        waiting = waiting && gets_taken(id);
         app.name(*radio.state(id));
         show(radio, id, out);
     }
