@@ -54,6 +54,7 @@ protected:
         SWITCHES switches;
         int resets;  // of the radio
         pid_t gateway;
+        int lamp_connections;
     };
 
     void SetUp() override {
@@ -130,12 +131,16 @@ protected:
             unlocks_.unlock(day_.one_of(locks));
     }
 
-    BEFORE_S note_before() { return {switches_of(day_), radio_.state().resets, gateway_.pid()}; }
+    BEFORE_S note_before() {
+        return {switches_of(day_), radio_.state().resets, gateway_.pid(), day_.lamp->accepted()};
+    }
 
     // What devices say is lost in a reset of the radio. Only a gateway that starts asks them,
-    // and no door, which sleeps.
+    // and no door, which sleeps. What the panel has missed of the lamp it takes from the cloud,
+    // and our lamp tells the cloud nothing.
     bool is_heard(const std::string& id, const BEFORE_S& before) {
-        if (id == day_.lamp->device().id || radio_.state().resets == before.resets) return true;
+        if (id == day_.lamp->device().id) return day_.lamp->accepted() == before.lamp_connections;
+        if (radio_.state().resets == before.resets) return true;
         return gateway_.pid() != before.gateway && radio_.state(id)->kind != "door";
     }
 
@@ -273,7 +278,7 @@ TEST_F(BadDay, TheHomeComesToRestAfterEachTrouble) {
     for (const WATCHED_S& one : watched_) std::cout << text_of(one, usage_of(one.program)) << '\n';
     std::cout << day_.repeats << " commands were repeated\n"
               << heard_ << " values that changed in a trouble are known to all, " << unheard_
-              << " more may not have reached the gateway\n"
+              << " more may not have been heard\n"
               << unlocks_.summary() << '\n';
 }
 
