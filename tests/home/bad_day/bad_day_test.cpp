@@ -61,6 +61,8 @@ protected:
         ASSERT_TRUE(mount_small_disks() && open(CLOCK_FAST, {}, HOME_BRIDGED));
         ASSERT_TRUE(home_.configure(quiet_) && start() && join());
         ASSERT_TRUE(furnish_small_home(home_, day_.large) && furnish_large_home(home_, day_.large));
+        // So that those who join find the delays in the cloud. Later only "gw" is told them.
+        ASSERT_TRUE(!cloud_.arm(0).empty() && !cloud_.disarm().empty());
 
         ASSERT_TRUE(day_.lamp = home_.add_lamp("3.5"));
         ASSERT_TRUE(day_.second = home_.add_gateway("second"));
