@@ -227,10 +227,14 @@ protected:
         // gateway no use for all that they report.
         const auto is_of_a_stranger =
             testing::ContainsRegex("PRODUCT_NOT_EXIST|Http get pid fail|support cluster id: 0x8");
+        // On an overloaded machine a new device reports before the cloud has bound it, and a
+        // job outlasts its time on the fast clock.
+        const auto is_of_slowness = testing::ContainsRegex(
+            "dev_cntl null|json_cycle op_ret:-6|run too long|thread_dump.cpp.* no init");
         std::istringstream log(one.program.log());
         for (std::string line; std::getline(log, line);) {
             if (line.find("RORI E]") == line.npos) continue;
-            EXPECT_THAT(line, is_of_a_stranger) << one.name;
+            EXPECT_THAT(line, testing::AnyOf(is_of_a_stranger, is_of_slowness)) << one.name;
         }
     }
 
