@@ -4,10 +4,12 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
 
+#include "tests/eventually.h"
 #include "tests/home/bad_day/day.h"
 #include "tools/netns/netns_socket.h"
 
@@ -43,6 +45,18 @@ bool while_cloud_is_off(DAY_S& day, MEANWHILE meanwhile) {
     day.home.cloud_off();
     meanwhile();
     return day.home.cloud_on();
+}
+
+// Our cloud is a client of its broker, and loses the reports that the broker acknowledges
+// before it is back there. So the gateway stands still until the cloud can send.
+bool restart_broker(DAY_S& day) {
+    StandInCloud& cloud = day.home.cloud;
+    day.home.gateway.signal(SIGSTOP);
+    const bool is_back = cloud.broker_restart() == 0 && eventually([&] {
+                             return cloud.send("gw", 64, R"({"reqType":"gwNetStat"})") == 0;
+                         });
+    day.home.gateway.signal(SIGCONT);
+    return is_back;
 }
 
 // The programs have their time of day from the cloud.
@@ -135,7 +149,7 @@ constexpr TROUBLE_S TROUBLES[] = {
      [](DAY_S& day, MEANWHILE meanwhile) {
          day.home.cloud.broker_stop();
          meanwhile();
-         return day.home.cloud.broker_restart() == 0;
+         return restart_broker(day);
      }},
     {"the broker freezes",
      [](DAY_S& day, MEANWHILE meanwhile) {
@@ -147,7 +161,7 @@ constexpr TROUBLE_S TROUBLES[] = {
     {"the cloud's answers are slow",
      [](DAY_S& day, MEANWHILE meanwhile) {
          day.home.cloud.delay(6000);
-         const bool is_dropped = day.home.cloud.broker_restart() == 0;  // so that all ask
+         const bool is_dropped = restart_broker(day);  // so that all ask
          meanwhile();
          day.home.cloud.delay(0);
          return is_dropped;
