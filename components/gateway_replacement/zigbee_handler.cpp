@@ -15,6 +15,7 @@
 #include "runtime/uni_codec.h"
 #include "runtime/uni_text.h"
 #include "subdev/subdev_sto.h"
+#include "tal_zigbee_host_slabs/files/network_file.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
 
 namespace {
@@ -93,7 +94,7 @@ int restore_stage2() {
     BACKUP_S kept;
     if (const int ret = read_network(kept); ret != 0) return ret;
     const TAKE_OVER_S outcome = take_over(kept.archive);
-    if (outcome.ret != 0 && outcome.replaced) LOG_CALL(contents_remove(CONTENTS_NETWORK));
+    if (outcome.ret != 0 && outcome.replaced) LOG_CALL(host_network_file_remove());
     return outcome.ret;
 }
 

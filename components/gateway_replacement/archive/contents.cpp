@@ -158,12 +158,6 @@ int contents_install(CONTENTS_LIST lists, const ARCHIVE& archive) {
     return 0;
 }
 
-int contents_remove(CONTENTS files) {
-    for (const CONTENT_S& row : files)
-        if (const int ret = remove(row); ret != 0) return failed(row, ret);
-    return 0;
-}
-
 int change_rcd_to_normal(std::string_view table_name, std::string& dump) {
     const std::string name(table_name);
     uint32_t rawdata_max = 0;

@@ -62,7 +62,6 @@ ARCHIVE contents_select(CONTENTS_LIST lists, const ARCHIVE& archive);
 bool contents_check(CONTENTS_LIST lists, const ARCHIVE& archive);
 // May be repeated after a power cut. Records reach the disk with rcd_db_save_all.
 int contents_install(CONTENTS_LIST lists, const ARCHIVE& archive);
-int contents_remove(CONTENTS files);
 
 // --- dumps: the table's room, then for each record L, K, key, D, value; all le32
 

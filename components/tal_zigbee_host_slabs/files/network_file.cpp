@@ -5,6 +5,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
+#include <mutex>
 #include <sstream>
 #include <utility>
 
@@ -19,6 +20,17 @@
 namespace {
 
 constexpr size_t RECOVERY_LOG_MAX = 5120;
+
+struct FILES_S {
+    std::mutex mtx;                     // guards the three files, and the member below
+    std::optional<ZB_KEY> removed_key;  // of the network that they held, until they are back
+};
+
+// Never destroyed: threads may still use it while the process exits.
+FILES_S& files() {
+    static auto* st = new FILES_S;
+    return *st;
+}
 
 struct FORCED_S {
     std::optional<ZB_KEY> key;
@@ -199,7 +211,19 @@ int host_network_file_read(TAL_ZG_NWK_DATA_S& network) {
     return 0;
 }
 
+int host_network_file_remove() {
+    const HOST_PATHS_S paths = rori_gw_host_path_get();
+    const std::lock_guard lock(files().mtx);
+    if (TAL_ZG_NWK_DATA_S network; host_network_file_read(network) == 0)
+        files().removed_key = network.network_key;
+    for (const std::string& path : {paths.net_valid_flag, paths.net_info, paths.net_info_bak})
+        if (const int ret = remove_file(path); ret != 0) return ret;
+    return 0;
+}
+
 int rori_gw_host_nwk_info_save_cb(const TAL_ZG_NWK_DATA_S& network) {
+    const std::lock_guard lock(files().mtx);
+    if (files().removed_key == network.network_key) return -1;
     const HOST_PATHS_S paths = rori_gw_host_path_get();
     bool flag = false;
     if (read_flag(paths, flag) == OPRT_COM_ERROR)
@@ -222,7 +246,11 @@ int rori_gw_host_nwk_info_save_cb(const TAL_ZG_NWK_DATA_S& network) {
 }
 
 int rori_gw_host_nwk_info_restore_cb(TAL_ZG_NWK_DATA_S& network) {
+    std::unique_lock lock(files().mtx);
     if (const int ret = host_network_file_read(network); ret != 0) return ret;
+    files().removed_key.reset();
+    lock.unlock();
+
     if (const auto key = zigbee_host_nwkkey_force_get()) {
         PR_NOTICE("rori_gw_host_nwk_info_restore_cb use force_nwk_key.");
         network.network_key = *key;

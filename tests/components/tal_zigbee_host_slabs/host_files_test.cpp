@@ -105,6 +105,22 @@ TEST_F(HostFiles, TheNetworkAlternatesBetweenItsCopies) {
     }
 }
 
+TEST_F(HostFiles, ARestoreUnderWayDoesNotBringARemovedNetworkBack) {
+    TAL_ZG_NWK_DATA_S got, other = NETWORK;
+    ASSERT_EQ(rori_gw_host_nwk_info_save_cb(NETWORK), 0);
+    ASSERT_EQ(rori_gw_host_nwk_info_restore_cb(got), 0);
+    ASSERT_EQ(host_network_file_remove(), 0);
+    EXPECT_EQ(rori_gw_host_nwk_info_save_cb(got), -1);
+    EXPECT_FALSE(has("zigbee_net_valid_flag") || has("zigbeeNetInfo.txt"));
+
+    other.network_key[0]++;
+    EXPECT_EQ(rori_gw_host_nwk_info_save_cb(other), 0);
+
+    put_file(dir / "zigbeeNetInfo.txt", NETWORK_TEXT);  // as the next take-over does
+    ASSERT_EQ(rori_gw_host_nwk_info_restore_cb(got), 0);
+    EXPECT_EQ(rori_gw_host_nwk_info_save_cb(got), 0);
+}
+
 TEST_F(HostFiles, ForcedValuesAreAbsentAtFirstAndCountOnce) {
     ASSERT_EQ(rori_gw_host_nwk_info_save_cb(NETWORK), 0);
     const auto restored = [] {
