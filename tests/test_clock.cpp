@@ -1,6 +1,7 @@
 #include "tests/test_clock.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <mutex>
@@ -24,11 +25,21 @@ int first_rate() {
     return text ? std::max(std::atoi(text), 1) : 1;
 }
 
-struct STATE_S {
-    std::mutex mtx;  // guards everything below
+struct COURSE_S {
     int rate = first_rate();
     int64_t since_us = real_us();        // when the rate was set
     int64_t base_ms = since_us / 1'000;  // what the clock showed then
+
+    int64_t shown_ms() const { return base_ms + (real_us() - since_us) * rate / 1'000; }
+};
+
+// A whole program never sets its clock, and reads it without the lock: to the thread
+// sanitizer that would put all threads in order, and hide their races.
+struct STATE_S {
+    const COURSE_S first;
+    std::atomic<bool> is_set = false;
+    std::mutex mtx;  // guards the course
+    COURSE_S course = first;
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -37,22 +48,20 @@ STATE_S& state() {
     return *st;
 }
 
-int64_t shown_ms(const STATE_S& st) {
-    return st.base_ms + (real_us() - st.since_us) * st.rate / 1'000;
-}
-
 void jump(int64_t ms) {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
-    st.base_ms += ms;
+    st.is_set = true;
+    st.course.base_ms += ms;
 }
 
 }  // namespace
 
 int64_t plat_now_ms() {
     STATE_S& st = state();
+    if (const int64_t now_ms = st.first.shown_ms(); !st.is_set) return now_ms;
     const std::lock_guard lock(st.mtx);
-    return shown_ms(st);
+    return st.course.shown_ms();
 }
 
 int64_t plat_real_ms(int64_t ms) {
@@ -68,15 +77,16 @@ int64_t plat_peer_ms(int64_t ms) {
 void clock_set_rate(int rate) {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
-    st.base_ms = shown_ms(st);
-    st.since_us = real_us();
-    st.rate = rate;
+    st.is_set = true;
+    const int64_t now_ms = st.course.shown_ms();
+    st.course = {rate, real_us(), now_ms};
 }
 
 int clock_rate() {
     STATE_S& st = state();
+    if (!st.is_set) return st.first.rate;
     const std::lock_guard lock(st.mtx);
-    return st.rate;
+    return st.course.rate;
 }
 
 void clock_pass(int64_t ms) {

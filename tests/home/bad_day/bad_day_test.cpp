@@ -3,6 +3,8 @@
 //     BAD_DAY_ROUNDS=300 BAD_DAY_SEED=7 build/release/tests/home/bad_day/bad_day_test
 //
 // BAD_DAY_TROUBLE takes only the troubles with that text in their name.
+// BAD_DAY_BUILD=build/asan takes the two programs from a build with a sanitizer (its
+// targets `fast_master` and `fast_kembr`), at half the pace. A report fails the day.
 #include <set>
 
 #include "runtime/tal_os.h"
@@ -21,15 +23,19 @@ constexpr auto PATIENCE = 15s;
 
 // What comes and goes in a program at rest.
 constexpr long SPARE_THREADS = 4, SPARE_DESCRIPTORS = 4, SPARE_KB = 4096;
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-constexpr bool MEMORY_COUNTS = false;
-#else
-constexpr bool MEMORY_COUNTS = true;
-#endif
 
 std::string setting(const char* name, const char* otherwise) {
     const char* text = std::getenv(name);
     return text ? text : otherwise;
+}
+
+// Then the programs are slower, and their memory tells nothing.
+bool is_sanitized() {
+    return std::getenv("BAD_DAY_BUILD");
+}
+
+std::vector<std::string> command_of(const std::string& name) {
+    return {is_sanitized() ? setting("BAD_DAY_BUILD", "") + "/tests/home/" + name : program(name)};
 }
 
 bool soon(const std::function<bool()>& ready) {
@@ -58,8 +64,9 @@ protected:
     };
 
     void SetUp() override {
-        ASSERT_TRUE(mount_small_disks() && open(CLOCK_FAST, {}, HOME_BRIDGED));
-        ASSERT_TRUE(home_.configure(quiet_) && start() && join());
+        const int rate = is_sanitized() ? CLOCK_FAST / 2 : CLOCK_FAST;
+        ASSERT_TRUE(mount_small_disks() && open(rate, {}, HOME_BRIDGED));
+        ASSERT_TRUE(home_.configure(quiet_) && gateway_.start(command_of("fast_master")) && join());
         ASSERT_TRUE(furnish_small_home(home_, day_.large) && furnish_large_home(home_, day_.large));
         // So that those who join find the delays in the cloud. Later only "gw" is told them.
         ASSERT_TRUE(!cloud_.arm(0).empty() && !cloud_.disarm().empty());
@@ -70,8 +77,8 @@ protected:
         ASSERT_NE(cloud_.enrol(GATEWAY_CONFIG), "");  // "gw" is the one that was added last
         ASSERT_TRUE(home_.configure(quiet_, day_.second->path(GATEWAY_CONFIG)) &&
                     home_.configure(quiet_, day_.panel->path(PANEL_CONFIG)));
-        ASSERT_TRUE(day_.second->program.start({program("fast_master")}) &&
-                    day_.panel->program.start({program("fast_kembr")}));
+        ASSERT_TRUE(day_.second->program.start(command_of("fast_master")) &&
+                    day_.panel->program.start(command_of("fast_kembr")));
         ASSERT_TRUE(home_.join(*day_.second) && home_.join(*day_.panel));
         watched_.push_back({"gateway", gateway_});
         watched_.push_back({"second gateway", day_.second->program});
@@ -206,7 +213,7 @@ protected:
             now = usage_of(one.program);
             return now.threads <= one.first.threads + SPARE_THREADS &&
                    now.descriptors <= one.first.descriptors + SPARE_DESCRIPTORS &&
-                   (!MEMORY_COUNTS || now.resident_kb <= one.first.resident_kb + SPARE_KB);
+                   (is_sanitized() || now.resident_kb <= one.first.resident_kb + SPARE_KB);
         };
         EXPECT_TRUE(eventually(is_back)) << text_of(one, now);
         one.most_kb = std::max(one.most_kb, now.resident_kb);
