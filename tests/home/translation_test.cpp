@@ -10,7 +10,6 @@ using testing::ElementsAre;
 using TEXTS = std::vector<std::string>;
 
 constexpr char ASKS_PRODUCT[] = "rori.device.manufacturer.pid.get";
-constexpr char ASKS_DEVICES[] = "rori.device.sub.list";
 constexpr char ASKS_FILE[] = "rori.device.file.pk.get";
 
 class Translation : public HomeTest {
@@ -100,15 +99,14 @@ TEST_F(Translation, DrivesAnUnknownDeviceByAFileFromTheCloud) {
     put_file("/tmp/mister.json", next);
     ASSERT_TRUE(home_.cloud_on());
     ASSERT_EQ(type("trans /tmp/mister.json").status, 0);
-    take_requests(ASKS_DEVICES);
     ASSERT_TRUE(home_.power_cut() && is_up());
     ASSERT_TRUE(eventually(
         [] { return stored_files() == TEXTS{"homemist00000001_homemist00000001_1.0.1.Z"}; }));
     ASSERT_EQ(cloud_.set(id_of("mister2"), 3, "pulse"), 0);
     ASSERT_TRUE(gets("mister2", 0x0008, "14 cd ab 00 02 00 40 30 84"));
 
-    // A device that the gateway misses in that list is only forgotten, and its file stays.
-    ASSERT_TRUE(cloud_.wait_request(ASKS_DEVICES, HOME_WAIT_MS));
+    // A device that a start misses in the cloud's list is only forgotten, and its file stays.
+    ASSERT_TRUE(gateway_.wait_log("dev_list_bind:"));
     ASSERT_EQ(type("remove mister1").status + type("remove mister2").status, 0);
     EXPECT_TRUE(eventually([] { return stored_files().empty(); }));
     for (const std::string kind : {"colour", "light"}) {
