@@ -33,12 +33,12 @@ struct COURSE_S {
     int64_t shown_ms() const { return base_ms + (real_us() - since_us) * rate / 1'000; }
 };
 
-// A whole program never sets its clock, and reads it without the lock: to the thread
-// sanitizer that would put all threads in order, and hide their races.
+// A whole program has its rate from the environment, and reads the clock without the lock:
+// to the thread sanitizer that would put all threads in order, and hide their races.
 struct STATE_S {
     const COURSE_S first;
-    std::atomic<bool> is_set = false;
-    std::mutex mtx;  // guards the course
+    std::atomic<bool> is_set = !std::getenv(CLOCK_RATE_VARIABLE);  // by a test
+    std::mutex mtx;                                                // guards the course
     COURSE_S course = first;
 };
 
