@@ -74,7 +74,7 @@ double bare_command_ms() {
 }
 
 double bare_echo_ms() {
-    const sockaddr_in place = {AF_INET, htons(7), {inet_addr(BRIDGE_IP)}};
+    const sockaddr_in place = {AF_INET, htons(7007), {inet_addr(BRIDGE_IP)}};
     const auto* address = reinterpret_cast<const sockaddr*>(&place);
     const int listener = netns_socket("", false), phone = netns_socket(LAN_NAMESPACE, false);
     need(bind(listener, address, sizeof place) == 0 && listen(listener, 1) == 0 &&

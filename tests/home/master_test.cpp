@@ -64,10 +64,10 @@ TEST_F(Master, RunsAScheduleThatIsMinutesAwayWithoutTheCloud) {
 TEST_F(Master, HasACableWithAnotherEnd) {
     ASSERT_TRUE(open());
     const int fd = tal_net_socket_create(true);
-    ASSERT_EQ(uni_net_bind_str(fd, GATEWAY_IP, 7), 0);
+    ASSERT_EQ(uni_net_bind_str(fd, GATEWAY_IP, 7007), 0);
     Program far("far");
     const std::string greet =
-        std::string("while sleep 0.1; do echo >/dev/udp/") + GATEWAY_IP + "/7; done";
+        std::string("while sleep 0.1; do echo >/dev/udp/") + GATEWAY_IP + "/7007; done";
     ASSERT_TRUE(far.start({"nsenter", std::string("--net=") + LAN_NAMESPACE, "bash", "-c", greet}));
     ASSERT_EQ(tal_net_poll_readable(fd, HOME_WAIT_MS * CLOCK_FAST), 1);
     uint8_t byte = 0;
