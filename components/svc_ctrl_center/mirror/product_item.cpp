@@ -176,14 +176,17 @@ constexpr std::pair<std::string_view, TY_CTRL_PROP_TP> DP_TYPES[] = {
 
 bool is_complete(const cJSON* item, const LIST_S& list, int index) {
     const auto lacks = [&](const char* member) { return !json_find_text(item, member); };
+    const auto lacks_strategy = [&](const char* member) {
+        return lacks(member) && !cJSON_IsNull(cJSON_GetObjectItem(item, member));  // null: none
+    };
     if (lacks("standardCode"))
         PR_ERR("get code fail, i:%d", index);
     else if (lacks(list.dp_code))
         PR_ERR("get dp_code fail, i:%d", index);
     else if (lacks(list.dp_type))
         PR_ERR("schema_type: %d, get dp type error", int(&list - LISTS));
-    else if (lacks("standardType") || lacks("valueRange") || lacks("strategyCode") ||
-             lacks("strategyValue"))
+    else if (lacks("standardType") || lacks("valueRange") || lacks_strategy("strategyCode") ||
+             lacks_strategy("strategyValue"))
         PR_ERR("invalid data, i:%d", index);
     else
         return true;
@@ -205,7 +208,7 @@ std::optional<ENTRY> entry_of(const cJSON* item, const LIST_S& list, int index) 
                    .strategy_code = json_string(item, "strategyCode").substr(0, TY_CTRL_CODE_LEN),
                    .dp_code = json_string(item, list.dp_code),
                    .dp_tp = type->second};
-    entry.*list.strategy = json_string(item, "strategyValue");
+    entry.*list.strategy = json_optional_text(item, "strategyValue");
 
     const cJSON* ids = json_find_object(item, "relationDpIdMaps");
     const cJSON* member = nullptr;

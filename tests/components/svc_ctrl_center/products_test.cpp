@@ -68,6 +68,24 @@ TEST_F(Products, ItemsBecomeEntries) {
     EXPECT_EQ(prod.entries.at(0).prop.v, (TY_CTRL_VALUE_RANGE_S{0, 1000, 1}));
 }
 
+TEST_F(Products, AnItemMayHaveNoStrategy) {
+    const auto entries_with = [](const std::string& strategy) {
+        std::string text =
+            product_json("p", "dj", {{"a", 1, "Json", "{}", "", "", "", "String"}}, {});
+        const std::string none = R"("strategyCode":"","strategyValue":"")";
+        text.replace(text.find(none), none.size(), strategy);
+        RORI_CTRL_PROD_STD_S prod;
+        EXPECT_EQ(ctrl_prod_parse(ctrl_parse(text).get(), prod), 0);
+        return prod.entries;
+    };
+    const auto entries = entries_with(R"("strategyCode":null,"strategyValue":null)");
+    ASSERT_EQ(entries.size(), 1u);
+    EXPECT_EQ(entries[0].prop_tp, PROP_STR);
+    EXPECT_EQ(entries[0].fun_strategy, std::nullopt);
+    EXPECT_THAT(entries_with(R"("strategyCode":1,"strategyValue":null)"), IsEmpty());
+    EXPECT_THAT(entries_with(R"("strategyValue":null)"), IsEmpty());
+}
+
 TEST_F(Products, ChangeByWholeEntriesAndKeepTheirSwitches) {
     const auto fetch = [](const ITEMS& functions) {
         played_answer("standard.config.all",
