@@ -13,6 +13,7 @@
 #include "runtime/event_bus.h"
 #include "runtime/json_find.h"
 #include "runtime/json_ptr.h"
+#include "runtime/json_shown.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "runtime/workq.h"
@@ -94,10 +95,10 @@ int take_command(const REQUEST_S& request) {
         PR_ERR("Cmd Parse Fail:%d", ret);
         return request.refuse("parse data error");
     }
-    PR_DEBUG("JSON string:%s", uni_printable(text).c_str());
+    PR_DEBUG("JSON string:%s", json_shown(text).c_str());
     const JSON_PTR root(cJSON_Parse(text.c_str()));
     if (!root) {
-        PR_ERR("Not Json Cmd Parse Fails %s", uni_printable(text).c_str());
+        PR_ERR("Not Json Cmd Parse Fails %s", json_shown(text).c_str());
         return request.refuse(FORMAT_ERROR);
     }
     JSON_PTR data(cJSON_DetachItemFromObject(root.get(), "data"));
@@ -143,7 +144,7 @@ int on_query(const REQUEST_S& request) {
         PR_DEBUG("nothing to report");
         return request.refuse("json obj data unvalid");
     }
-    PR_DEBUG("Send Query To App:%s", values.c_str());
+    PR_DEBUG("Send Query To App:%s", json_shown(values).c_str());
     request.answer(values);
     return OPRT_OK;
 }
@@ -273,7 +274,7 @@ void send_report(const SF_MSG_S& message) {
         PR_ERR("pack_data_with_cmd er:%d", ret);
         return;
     }
-    PR_DEBUG("Prepare To Send Lan:%s, msg_len:%zu, out_len:%zu", message.text.c_str(),
+    PR_DEBUG("Prepare To Send Lan:%s, msg_len:%zu, out_len:%zu", json_shown(message.text).c_str(),
              message.text.size(), envelope.size());
     for (const auto& client : clients) {
         if (!client->has_session()) continue;

@@ -9,6 +9,7 @@
 #include "lan_cluster/lan_cluster.h"
 #include "lan_cluster/messages/lan_simple_mq.h"
 #include "runtime/json_ptr.h"
+#include "runtime/json_shown.h"
 #include "runtime/log_call.h"
 #include "runtime/steps.h"
 #include "runtime/uni_text.h"
@@ -88,7 +89,7 @@ int on_request(const std::string&, const std::string& text) {
 }
 
 int on_response(const std::string& gw_id, const std::string& text) {
-    PR_DEBUG("lan dev dp rpt rsp recv :%s", uni_printable(text).c_str());
+    PR_DEBUG("lan dev dp rpt rsp recv :%s", json_shown(text).c_str());
     STATE_S& st = state();
     std::unique_lock lock(st.mtx);
     const GW_DP_SYNC_ANSWER_CB tell = st.tell;

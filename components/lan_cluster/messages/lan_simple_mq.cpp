@@ -5,10 +5,10 @@
 #include "lan_cluster/cluster_runner.h"
 #include "lan_cluster/messages/reliable_trans.h"
 #include "lan_cluster/rpc/lan_rpc.h"
+#include "runtime/json_shown.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
-#include "runtime/uni_text.h"
 
 namespace {
 
@@ -56,7 +56,7 @@ int receive(const LAN_SIMPLE_MQ_RECV_DESC_S& service, const JSON_RPC_S& request,
     const LAN_CLUSTER_ROLE_S role = lan_cluster_role();
     const bool at_node = service.role == LAN_MQ_NODE;
     PR_INFO("recv rpc name=[%s] param=[%s] seq[%d] ip[%x] st[%d]", service.name.c_str(),
-            uni_printable(text).c_str(), seq, from.ip, role.status);
+            json_shown(text).c_str(), seq, from.ip, role.status);
     if (role.status != (at_node ? LAN_CLS_ST_NODE : LAN_CLS_ST_MASTER)) {
         PR_DEBUG("recv rpc but omit");
         return OPRT_OK;

@@ -8,6 +8,7 @@
 #include "lan_cluster/messages/lan_simple_mq.h"
 #include "runtime/json_find.h"
 #include "runtime/json_ptr.h"
+#include "runtime/json_shown.h"
 #include "runtime/steps.h"
 #include "runtime/uni_text.h"
 #include "scene_linkage/cluster/remote_actions.h"
@@ -76,7 +77,7 @@ int __lan_normal_to_master(std::string_view dev_id, std::string_view dps, bool i
     }
     std::string text = R"({"dps":)" + std::string(dps) + R"(,"cid":)" + json_quoted(dev_id) +
                        R"(,"query":)" + (is_query ? "true" : "false") + "}";
-    PR_INFO("normal_to_master:%s", uni_printable(text).c_str());
+    PR_INFO("normal_to_master:%s", json_shown(text).c_str());
     return __lan_msg_send(&STATE_S::reports, "", std::move(text));
 }
 
@@ -193,14 +194,14 @@ int lan_scene_linkage_send(std::string_view dev_id, std::string_view dps, bool i
     if (const auto master = get(&STATE_S::master); master && status == LAN_CLS_ST_MASTER)
         return master(dev_id, dps, get(&STATE_S::own_id), is_query);
     PR_DEBUG("not found master id[%s] dp_cmd[%s]", uni_printable(dev_id).c_str(),
-             uni_printable(dps).c_str());
+             json_shown(R"({"dps":)" + std::string(dps) + '}').c_str());
     return 0;
 }
 
 int __lan_master_to_normal(std::string_view gw_id, std::string message) {
     if (const int ret = check_call(gw_id, message); ret != 0) return ret;
     PR_INFO("master_to_normal id:%s buf:%s", uni_printable(gw_id).c_str(),
-            uni_printable(message).c_str());
+            json_shown(message).c_str());
     return __lan_msg_send(&STATE_S::actions, gw_id, std::move(message));
 }
 
@@ -212,7 +213,7 @@ int __lan_msg_foreach(const std::string& text, const std::function<int(const cJS
     };
     const JSON_PTR root(cJSON_Parse(text.c_str()));
     if (!root) {
-        PR_ERR("ty_cJSON_Parse [%s] error", uni_printable(text).c_str());
+        PR_ERR("ty_cJSON_Parse [%s] error", json_shown(text).c_str());
         return OPRT_BAD_JSON;
     }
     if (cJSON_IsObject(root.get())) return take(root.get());

@@ -7,6 +7,7 @@
 #include "lan_cluster/lan_cluster.h"
 #include "lan_cluster/messages/dp_query.h"
 #include "runtime/json_find.h"
+#include "runtime/json_shown.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
 #include "runtime/steps.h"
@@ -45,7 +46,7 @@ STATE_S& state() {
 int __lan_action_set_execute(std::string_view gw_id, std::string_view cmd, bool check,
                              bool& run_here) {
     PR_DEBUG("__lan_action_set_execute gwid[%s] dp_cmd[%s] check[%d]", uni_printable(gw_id).c_str(),
-             uni_printable(cmd).c_str(), check);
+             json_shown(cmd).c_str(), check);
     run_here = __is_self_gw_id(gw_id);
     if (run_here) return 0;
     const int ret = __lan_master_to_normal(gw_id, __dp_cmd_action_pack(cmd, check));

@@ -260,6 +260,28 @@ TEST_F(LanService, AnswersRequests) {
     EXPECT_EQ(phone_.set("", 1, "false"), (PHONE_ANSWER_S{1, "device is upgrading..."}));
 }
 
+TEST_F(LanService, KeepsTheTextsOfDataPointsOutOfTheLog) {
+    static std::mutex mtx;  // guards the log
+    static std::string log;
+    ASSERT_EQ(tal_log_set_level(LOG_LEVEL_TRACE), 0);
+    ASSERT_EQ(tal_log_add_output_term("test",
+                                      [](std::string_view line) {
+                                          const std::lock_guard lock(mtx);
+                                          log += line;
+                                      }),
+              0);
+    start_activated();
+    phone_.set("", 1, R"("OpenSesame")");
+    lan_pro_cntl_post_report(mk_rfc_msg_data(R"({"dps":{"24":"OpenSesame"}})"));
+    EXPECT_TRUE(phone_.wait_report("", 24));
+
+    tal_log_del_output_term("test");
+    const std::lock_guard lock(mtx);
+    EXPECT_THAT(log, HasSubstr(R"("1":"***")"));
+    EXPECT_THAT(log, HasSubstr(R"("24":"***")"));
+    EXPECT_THAT(log, Not(HasSubstr("OpenSesame")));
+}
+
 TEST_F(LanService, AnswersAQueryInOrderWithTheReports) {
     start_activated();
     std::unique_lock a_report_is_under_way(get_gw_dev_cntl()->send_mtx);

@@ -272,6 +272,27 @@ TEST_F(Sockets, RequestsAreAnsweredAndTextsFillADatagramAtMost) {
     EXPECT_LE(read_from(peer_->rpc).size(), LAN_RPC_DATAGRAM_MAX);
 }
 
+TEST_F(Sockets, TheTextsOfDataPointsStayOutOfTheLog) {
+    static std::mutex mtx;  // guards the log
+    static std::string log;
+    ASSERT_EQ(tal_log_set_level(LOG_LEVEL_TRACE), 0);
+    ASSERT_EQ(tal_log_add_output_term("test",
+                                      [](std::string_view line) {
+                                          const std::lock_guard lock(mtx);
+                                          log += line;
+                                      }),
+              0);
+    start(LAN_MQ_NODE);
+    follow();
+    peer_->message(OWN_KEY, "IN", 1, R"({"cid":"lock","dps":{"24":"OpenSesame"}})");
+    (void)peer_->take(OWN_KEY, RPC_CMD_RESPONSE);
+
+    tal_log_del_output_term("test");
+    const std::lock_guard lock(mtx);
+    EXPECT_THAT(log, HasSubstr(R"("24":"***")"));
+    EXPECT_THAT(log, testing::Not(HasSubstr("OpenSesame")));
+}
+
 TEST_F(Sockets, AMasterTakesNothingFromANodeBeforeItHasItsKey) {
     const SOCKET_PTR listener = open_socket(false, LAN_IP, LAN_KEY_EXCH_PORT);
     ASSERT_EQ(tal_net_listen(*listener, 1), 0);
