@@ -22,10 +22,11 @@ constexpr size_t CHILD_MAX_BYTES = 117;   // the same behind a child's address
 std::atomic<uint16_t> std_reliable_seq = 0;
 std::atomic<uint16_t> group_seq = 0;
 
-// Only what goes to one device can be encrypted.
+// Only an acknowledged command to one device is encrypted.
 bool would_be_in_the_clear(uint32_t uddd, const TY_APS_FRAME_S& to) {
-    if (!rori_z3_uddd_is_encrypt(uddd) || !rori_z3_frame_floods(to)) return false;
-    PR_ERR("uddd: 0x%x is encrypted and takes no group command", unsigned(uddd));
+    if (!rori_z3_uddd_is_encrypt(uddd)) return false;
+    if (!rori_z3_frame_floods(to) && rori_z3_uddd_reliable_ver(uddd) != 0) return false;
+    PR_ERR("uddd: 0x%x is encrypted, and this command would not be", unsigned(uddd));
     return true;
 }
 

@@ -8,8 +8,8 @@
 //   longer, and not encrypted             behind the next sequence number
 //
 // No command is split. All of these sleep and give the result of their send, see
-// host_link.h; -2 when it is too long, and -4 for a group command to an encrypted
-// device, which would be in the clear.
+// host_link.h; -2 when it is too long, and -4 when an encrypted device would get it in
+// the clear: to a group, or without acknowledged commands.
 #pragma once
 
 #include <cstdint>

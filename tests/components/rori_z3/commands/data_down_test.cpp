@@ -72,6 +72,7 @@ TEST_F(DataDown, TheDescriptorChoosesTheRoad) {
         {"lock", LOCK, of_size(120), nullptr, 0, {"queue " + record_of_size(120)}},
         {"lock, 121", LOCK, of_size(121), nullptr, -2, {}},
         {"lock, group", LOCK, two, "7", -4, {}},
+        {"lock, not acknowledged", MODULE | UDDD_ENCRYPT, two, nullptr, -4, {}},
         {"no DP", MODULE, {}, nullptr, -1, {}},
         {"no type", MODULE, {on(1), dp_make(2, DP_PROP_TP_E(7), 0)}, nullptr, -1, {}},
         {"private panel", 0x800 | UDDD_TY_PRO, two, nullptr, 0, {"panel 1,2"}},
