@@ -178,6 +178,20 @@ struct DELAYED_WORK_S {
     ~DELAYED_WORK_S() { (void)sys_delete_timer(timer); }
 };
 
+namespace {
+
+constexpr uint64_t FULL_QUEUE_MS = 1000;
+
+// Nobody else would start a timer again that runs once. One that runs is cyclic, or
+// was started meanwhile.
+void try_again(const std::weak_ptr<DELAYED_WORK_S>& work) {
+    const DELAYED_WORK_HANDLE late = work.lock();
+    if (late && sys_timer_is_running(late->timer) == 0)
+        (void)sys_start_timer(late->timer, FULL_QUEUE_MS, TIMER_ONCE);  // fails when released
+}
+
+}  // namespace
+
 int delayed_work_create(std::function<int(WORK_S)> post, WORKQ_CB work, DELAYED_WORK_HANDLE& out) {
     if (!work) return OPRT_INVALID_PARM;
     const void* callback = callback_address(work);
@@ -185,11 +199,13 @@ int delayed_work_create(std::function<int(WORK_S)> post, WORKQ_CB work, DELAYED_
     const auto run = [borrowed = std::weak_ptr(owner)] {
         if (const auto held = borrowed.lock()) (*held)();
     };
-    const auto expire = [post = std::move(post), run, callback] {
-        if (const int ret = post({run, nullptr, callback}); ret != 0) PR_ERR("ret:%d", ret);
-    };
-
     const auto delayed = std::make_shared<DELAYED_WORK_S>();
+    const auto expire = [post = std::move(post), run, callback, made = std::weak_ptr(delayed)] {
+        const int ret = post({run, nullptr, callback});
+        if (ret == 0) return;
+        PR_ERR("ret:%d", ret);
+        if (ret != OPRT_COM_ERROR) try_again(made);  // else the queue has ended
+    };
     delayed->work = owner;
     if (sys_add_timer(expire, delayed->timer) != 0) return OPRT_COM_ERROR;
     out = delayed;

@@ -50,9 +50,10 @@ int tal_workqueue_get_num(const WORKQUEUE_HANDLE& queue);
 bool tal_workqueue_check_blocked(const WORKQUEUE_HANDLE& queue);
 const void* tal_workqueue_get_cur_cb(const WORKQUEUE_HANDLE& queue);  // null when idle
 
-// A callback that a timer puts into a queue. It is released with the last copy
-// of its handle, or by hand, also from inside the callback; then it is not
-// called again, even if runs of it are waiting.
+// A callback that a timer puts into a queue; while that is full, it tries again
+// every second. It is released with the last copy of its handle, or by hand, also
+// from inside the callback; then it is not called again, even if runs of it are
+// waiting.
 struct DELAYED_WORK_S;
 using DELAYED_WORK_HANDLE = std::shared_ptr<DELAYED_WORK_S>;
 

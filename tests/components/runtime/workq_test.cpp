@@ -157,6 +157,23 @@ TEST_F(Workq, DelayedWorkEndsWithItsRelease) {
     EXPECT_EQ(tal_workqueue_start_delayed(once, 5, TIMER_ONCE), OPRT_INVALID_PARM);
 }
 
+TEST_F(Workq, DelayedWorkOutlastsAFullQueue) {
+    Gate gate(queue_);
+    for (const char name : std::string("abcdefghij")) tal_workqueue_schedule(queue_, note(name));
+    std::promise<void> ran, expired;
+    DELAYED_WORK_HANDLE work;
+    tal_workqueue_init_delayed(
+        queue_, [&] { ran.set_value(); }, work);
+    tal_workqueue_start_delayed(work, 1, TIMER_ONCE);
+    TIMER_ID later = 0;
+    sys_add_timer([&] { expired.set_value(); }, later);
+    sys_start_timer(later, 2, TIMER_ONCE);
+    expired.get_future().wait();
+    gate.open();
+    ASSERT_TRUE(tal_workqueue_delayed_is_running(work));
+    ran.get_future().wait();
+}
+
 TEST_F(Workq, DelayedWorkEndsWithItsLastHandle) {
     std::atomic<int> calls{0};
     DELAYED_WORK_HANDLE work;
