@@ -195,8 +195,7 @@ int write_string(const DP_SPEC_S& spec, const cJSON* json, char* at) {
     const size_t length = cJSON_IsString(json) ? strlen(json->valuestring) : SIZE_MAX;
     if (length > spec.size) {
         PR_ERR("ctrl str len err %s,%u",
-               uni_printable(cJSON_IsString(json) ? json->valuestring : "NULL").c_str(),
-               unsigned(spec.size));
+               cJSON_IsString(json) ? std::to_string(length).c_str() : "NULL", unsigned(spec.size));
         return OPRT_INVALID_PARM;
     }
     memcpy(at, json->valuestring, length);

@@ -8,6 +8,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/json_find.h"
+#include "runtime/json_shown.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"
@@ -293,7 +294,7 @@ int handle_recv_dp(COMMAND_S& cmd) {
 // was given.
 void echo(const cJSON* root) {
     const std::string text = json_text(root);
-    PR_DEBUG("multi reponse:%s len:%zu", text.c_str(), text.size());
+    PR_DEBUG("multi reponse:%s len:%zu", json_shown(text).c_str(), text.size());
     const int ret = report_async(text);
     if (ret != 0) PR_ERR("report_async err:%d", ret);
 }

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "runtime/json_ptr.h"
+#include "runtime/json_shown.h"
 #include "runtime/plat_clock.h"
 #include "runtime/sw_timer.h"
 #include "runtime/tal_log.h"
@@ -71,7 +72,7 @@ void repeat(const std::string& dev_id, const FOUND_S& found, int64_t interval_ms
     dp_json_text(dev_id, text);
     text.append(",\"dps\":{").append(found.member).append("}}");
     PR_DEBUG("%dms reliable transfer", int(found.repeats <= FAST_REPEATS ? interval_ms : SLOW_MS));
-    PR_DEBUG("id:%s, cmd:%s.", dev_id.c_str(), text.c_str());
+    PR_DEBUG("id:%s, cmd:%s.", dev_id.c_str(), json_shown(text).c_str());
     if (found.repeats == REPEATS_MAX) PR_WARN("node_id:%s dp_id:%d.", dev_id.c_str(), found.dpid);
     const int ret = send_gw_dev_cmd(DP_CMD_RELIABLE, JSON_PTR(cJSON_Parse(text.c_str())));
     if (ret != 0) PR_ERR("send_gw_dev_cmd err:%d", ret);

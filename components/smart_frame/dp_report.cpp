@@ -5,6 +5,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/callback.h"
 #include "runtime/event_bus.h"
+#include "runtime/json_shown.h"
 #include "runtime/plat_clock.h"
 #include "runtime/steps.h"
 #include "runtime/tal_log.h"
@@ -351,7 +352,7 @@ int run(REPORT_S& r) {
     if (r.accepted.any() && !r.out) (void)sf_start_dp_sync();  // logs
     if (r.out)
         PR_DEBUG("dp rept_type:%d, chan:%u, data:%s", r.what.type, unsigned(r.channels),
-                 r.out->shown());
+                 json_shown(r.out->msg.text).c_str());
     return ret;
 }
 
@@ -509,7 +510,7 @@ int report_async(std::string_view text, uint32_t timeout_s) {
     }
     post_to_lan(message);
     return mqc_dp_report_async(message->serial, message->text, timeout_s, [message](int result) {
-        PR_DEBUG("msg_data:%s, cb ret:%d", message->text.c_str(), result);
+        PR_DEBUG("msg_data:%s, cb ret:%d", json_shown(message->text).c_str(), result);
     });
 }
 

@@ -1,5 +1,6 @@
 #include "smart_frame/dp_send.h"
 
+#include "runtime/json_shown.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_time.h"
@@ -21,7 +22,7 @@ void finish(const DP_SEND_S& out, int result) {
 
 void on_end(DP_SEND_S& out, int result) {
     if (result == 0)
-        PR_DEBUG("msg_data:%s, mqtt async dp cb:%d", out.shown(), result);
+        PR_DEBUG("msg_data:%s, mqtt async dp cb:%d", json_shown(out.msg.text).c_str(), result);
     else
         PR_WARN("mqtt async dp cb %d", result);
     finish(out, result);

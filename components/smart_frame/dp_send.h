@@ -26,9 +26,6 @@ struct DP_SEND_S {
 
     SEM_HANDLE done;  // only where somebody waits
     std::atomic<int> result = 0;
-
-    // For the log. Locks carry passwords in raw DPs.
-    const char* shown() const { return is_raw ? "***" : msg.text.c_str(); }
 };
 
 // In the place of cloud and phones, for good: reports, answers and echoes go there alone,

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "gw_cntl/gw_cntl.h"
+#include "runtime/json_shown.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "runtime/workq.h"
@@ -182,7 +183,7 @@ std::string sf_pack_local_obj_data(DEV_CNTL_S& dev) {
     }
     dps += '}';
     std::string text = add_devid_time_to_dpstr(dev.id, dps);
-    PR_DEBUG("final pack:%s", text.c_str());
+    PR_DEBUG("final pack:%s", json_shown(text).c_str());
     return text;
 }
 

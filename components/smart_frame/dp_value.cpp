@@ -131,7 +131,7 @@ bool check_value(const DP_SCHEMA_S& dp, const OBJ_DP_VALUE_S& value) {
 
 bool check_string(const DP_SCHEMA_S& dp, const OBJ_DP_VALUE_S& value) {
     if (int64_t(value.dp_str.size()) <= dp.max_len) return true;
-    PR_ERR("str check err %s %d", uni_printable(value.dp_str).c_str(), int(dp.max_len));
+    PR_ERR("str check err %zu %d", value.dp_str.size(), int(dp.max_len));
     return false;
 }
 

@@ -13,6 +13,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/gw_thread_pool.h"
 #include "runtime/json_ptr.h"
+#include "runtime/json_shown.h"
 #include "runtime/plat_clock.h"
 #include "runtime/queue_timer.h"
 #include "runtime/tal_log.h"
@@ -171,7 +172,7 @@ void on_lan_answer(std::string_view gw_id, std::string_view json) {
         return;
     }
     const std::string text(json);
-    PR_DEBUG("lan_dp_query_rsp %.*s %s", int(gw_id.size()), gw_id.data(), text.c_str());
+    PR_DEBUG("lan_dp_query_rsp %.*s %s", int(gw_id.size()), gw_id.data(), json_shown(text).c_str());
     const JSON_PTR root(cJSON_Parse(text.c_str()));
     if (!cJSON_IsObject(root.get())) {
         PR_ERR("ty_cJSON_Parse error");

@@ -5,6 +5,7 @@
 #include <limits>
 
 #include "runtime/json_ptr.h"
+#include "runtime/json_shown.h"
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
 
@@ -88,7 +89,7 @@ std::string timer_set_print(const TIMER_SET_S& set) {
 int timer_set_parse(const std::string& text, TIMER_SET_S& out) {
     const JSON_PTR root(cJSON_Parse(text.c_str()));
     if (!root) {
-        PR_ERR("parse fail.%s", text.c_str());
+        PR_ERR("parse fail.%s", json_shown(text).c_str());
         return OPRT_COM_ERROR;
     }
     TIMER_SET_S set;

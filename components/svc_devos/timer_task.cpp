@@ -11,6 +11,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/event_bus.h"
 #include "runtime/json_ptr.h"
+#include "runtime/json_shown.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_time.h"
@@ -150,7 +151,7 @@ std::vector<TIMER_S> take_due(STATE_S& st, const std::vector<UNI_TM_S>& minutes,
 
 void tell_run(const cJSON* command) {
     const int ret = tal_workq_schedule(WORKQ_SYSTEM, [line = json_text(command)] {
-        PR_DEBUG("up log:%s", line.c_str());
+        PR_DEBUG("up log:%s", json_shown(line).c_str());
         (void)online_log_runstat_pub(line);  // offline, nobody reads along
     });
     if (ret != 0) PR_ERR("up fail %d", ret);
@@ -162,7 +163,6 @@ void execute(const TIMER_S& timer, TIME_S now) {
         PR_ERR("dps_info NULL");
         return;
     }
-    PR_DEBUG("exe timer: %s", timer.dps.c_str());
     JSON_PTR dps(cJSON_Parse(timer.dps.c_str()));
     if (!dps) {
         PR_ERR("parse fail");
@@ -172,6 +172,7 @@ void execute(const TIMER_S& timer, TIME_S now) {
     cJSON_AddItemToObject(command.get(), "dps", dps.release());
     cJSON_AddStringToObject(command.get(), "id", timer.id.c_str());
     cJSON_AddNumberToObject(command.get(), "time", now);
+    PR_DEBUG("exe timer: %s", json_shown(command.get()).c_str());
     tell_run(command.get());
     const int ret = send_gw_dev_cmd(DP_CMD_TIMER, std::move(command));
     if (ret != 0) PR_ERR("exe fail %d", ret);

@@ -162,6 +162,23 @@ TEST_F(DpCommand, ANameForgesNoLogLine) {
     EXPECT_THAT(log, testing::HasSubstr(R"(x\x0aforged)"));
 }
 
+// The text may be the password of a lock.
+TEST_F(DpCommand, TheLogHidesTexts) {
+    static std::string log;
+    tal_log_create_manage_and_init(LOG_LEVEL_DEBUG, 1024, tkl_log_output);
+    tal_log_add_output_term("test", [](const auto& line) { log += line; });
+    world_command(DP_CMD_MQ, std::string(R"({"cid":")") + LAMP +
+                                 R"(","ctype":2,"mbid":"12","dps":{"3":"open sesame"}})");
+    for (const char* text : {"open sesame", "open sesame, if it is no trouble"}) {
+        const OBJ_DP_S dp = {.dpid = 3, .type = PROP_STR, .value = {.dp_str = text}};
+        dev_report_dp_json_async(LAMP, {&dp, 1});
+    }
+    world_ack(0);
+    tal_log_del_output_term("test");
+    EXPECT_THAT(log, testing::HasSubstr(R"("dps":{"3":"***"})"));
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("sesame")));
+}
+
 TEST_F(DpCommand, EchoesAGroupCommand) {
     const std::string text =
         std::string(R"({"cid":")") + LAMP + R"(","ctype":2,"mbid":"12","dps":{"1":true,"2":7}})";
