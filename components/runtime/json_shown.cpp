@@ -40,3 +40,10 @@ std::string json_shown(std::string_view message) {
     const JSON_PTR copy(cJSON_ParseWithLength(message.data(), message.size()));
     return copy ? without_secrets(copy) : HIDDEN;
 }
+
+std::string dps_shown(std::string_view dps) {
+    constexpr std::string_view START = R"({"dps":)";
+    const std::string message = json_shown(std::string(START).append(dps).append("}"));
+    if (message == HIDDEN) return message;
+    return message.substr(START.size(), message.size() - START.size() - 1);
+}

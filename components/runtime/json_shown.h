@@ -12,3 +12,5 @@
 std::string json_shown(const cJSON* message);
 // A text that is no JSON, but names one of the two members, is "***" as a whole.
 std::string json_shown(std::string_view message);
+// What stands in "dps", alone.
+std::string dps_shown(std::string_view dps);

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <utility>
 
+#include "runtime/json_shown.h"
 #include "runtime/log_call.h"
 #include "runtime/queue_timer.h"
 #include "runtime/uni_text.h"
@@ -127,7 +128,7 @@ void scene_linkage_exe_failure(std::string_view rule_id, int code, std::string_v
 void scene_linkage_seq_log_cond_detect_print(std::string_view dev_id, std::string_view dps,
                                              int linkage_type, int code) {
     PR_DEBUG("LINKAGE | EXE_INFO | P:37 | cond detect | ERR:%d | [ devId:%s, dp_cmd:%s, type:%d ]",
-             code, uni_printable(dev_id).c_str(), uni_printable(dps).c_str(), linkage_type);
+             code, uni_printable(dev_id).c_str(), dps_shown(dps).c_str(), linkage_type);
 }
 
 void scene_linkage_seq_log_exe_err_print(std::string_view rule_id, int code) {

@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "lan_cluster/messages/dp_report_sync.h"
+#include "runtime/json_shown.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "scene_linkage/cloud/exe_log.h"
@@ -53,7 +54,7 @@ int invalid() {
 
 DP_SET watched_dps(const REPORT_S& report) {
     PR_DEBUG("rev id:%s cmd:%s type:%d", uni_printable(report.dev_id).c_str(),
-             uni_printable(report.dps).c_str(), report.linkage_type);
+             dps_shown(report.dps).c_str(), report.linkage_type);
     const std::string key = key_of(report.node_name, report.dev_id, report.linkage_type);
     STATE_S& st = state();
     std::unique_lock lock(st.mtx);
@@ -130,7 +131,7 @@ int scene_linkage_dp_detect_match(std::string_view dev_id, std::string_view dps,
     const JSON_PTR root(cJSON_ParseWithLength(dps.data(), dps.size()));
     if (!cJSON_IsObject(root.get())) {
         PR_ERR("ty_cJSON_Parse error id:%s dp_cmd:%s", uni_printable(dev_id).c_str(),
-               uni_printable(dps).c_str());
+               dps_shown(dps).c_str());
         return OPRT_BAD_JSON;
     }
     for (const cJSON* dp = root->child; dp; dp = dp->next)

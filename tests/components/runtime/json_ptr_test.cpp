@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "runtime/json_shown.h"
+
 namespace {
 
 TEST(Json, ComparesDeepTreesInTime) {
@@ -29,6 +31,15 @@ TEST(Json, MergesOverMembersOfTheSameName) {
     json_merge(root.get(), JSON_PTR(cJSON_Parse(R"({"a":3,"c":4,"c":5})")));
     json_merge(root.get(), nullptr);
     EXPECT_EQ(json_text(root), R"({"b":2,"a":3,"c":5})");
+}
+
+TEST(Json, ShowsNoSecrets) {
+    EXPECT_EQ(json_shown(R"({"cid":"a","dps":{"1":"pw","2":[{"3":4}]},"localKey":"k"})"),
+              R"({"cid":"a","dps":{"1":"***","2":[{"3":4}]},"localKey":"***"})");
+    EXPECT_EQ(json_shown(R"({"dps":{"1":"pw)"), "***");
+    EXPECT_EQ(json_shown(std::string_view("a\nb")), R"(a\x0ab)");
+    EXPECT_EQ(dps_shown(R"({"1":true,"2":"pw"})"), R"({"1":true,"2":"***"})");
+    EXPECT_EQ(dps_shown("pw"), "***");
 }
 
 }  // namespace
