@@ -3,6 +3,7 @@
 #include "engineering/engr_smart_frame.h"
 #include "group_scene/group_scene.h"
 #include "group_scene/group_scene_cmd.h"
+#include "runtime/json_shown.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "scene_linkage/run/rule_manager.h"
@@ -73,7 +74,7 @@ ENGR_RESULT engr_on_query(ENGR_REQUEST_S& request) {
         PR_DEBUG("nothing to report app query");
         return engr_error("json obj data unvalid");
     }
-    PR_DEBUG("Send Query To App:%s", values.c_str());
+    PR_DEBUG("Send Query To App:%s", json_shown(values).c_str());
     (void)request.reply(engr_data(values));  // logs
     return std::nullopt;
 }
