@@ -11,6 +11,7 @@
 #include "rori_z3/groups/light_family.h"
 #include "rori_z3/groups/scene_list.h"
 #include "rori_z3/ids.h"
+#include "rori_z3/network/start.h"
 #include "runtime/bytes.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
@@ -281,6 +282,9 @@ int rori_z3_scene_del_all(std::string_view dev_id, std::string_view grp_id,
                           std::string_view sce_id) {
     TARGET_S t;
     if (const int ret = parse(dev_id, grp_id, sce_id, t)) return ret;
-    return __gw_adapter_sce_send(dev_id, SCENES_RECALL, t.group, t.scene, 0, {}, {},
-                                 Z3_ENDPOINT_ALL);
+    if (!rori_z3_host_is_connected()) return OPRT_COM_ERROR;
+    return sf_subdev_cmd_schedule([t] {
+        (void)__gw_adapter_sce_send(t.dev_id, SCENES_RECALL, t.group, t.scene, 0, {}, {},
+                                    Z3_ENDPOINT_ALL);  // logged
+    });
 }

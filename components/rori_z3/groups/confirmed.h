@@ -37,7 +37,8 @@ int gw_adapter_sce_del(std::string_view dev_id, std::string_view grp_id, std::st
 // Binds the buttons of a scene panel.
 int gw_adapter_sce_panel_set(std::string_view dev_id, std::span<const Z3_PANEL_SCENE_S> scenes);
 
-// Despite its name: runs the scene on all devices, and waits for none.
+// Despite its name: runs the scene on all devices. From any thread: the frame goes out
+// behind the commands that were given before. -1: the radio is away.
 int rori_z3_scene_del_all(std::string_view dev_id, std::string_view grp_id,
                           std::string_view sce_id);
 

@@ -221,8 +221,16 @@ TEST_F(Scenes, AreStoredAsTheDeviceWantsThem) {
     command({on(1)}, DTT_SCT_SCENE);
     EXPECT_EQ(gw_adapter_sce_add(DEV, "1001", "3"), 0);
     EXPECT_EQ(out().back(), add_scene + "010100010109000001BB08000001AA");
+}
+
+TEST_F(Scenes, RunBehindTheCommandsBeforeThemAndHoldUpNobody) {
     world_.on_frame = nullptr;
+    std::promise<void> air;
+    sf_subdev_cmd_schedule([&] { air.get_future().wait(); });
     EXPECT_EQ(rori_z3_scene_del_all("FFFFFFFFFFFFFFFF", "5", "3"), 0);
+    EXPECT_EQ(out(), TEXTS{});
+    air.set_value();
+    EXPECT_EQ(sf_subdev_cmd_flush(), 0);
     EXPECT_EQ(out(), TEXTS{"0005:05 all 050003"});
 }
 
