@@ -168,6 +168,11 @@ TEST_F(Cluster, RunsARuleFromMemberToMemberAndArmsAll) {
     ASSERT_EQ(type(apart + " on").status, 0);
     ASSERT_TRUE(follows("true"));
     EXPECT_TRUE(gateway(0).logged("lan_msg_resend cnt [2]"));
+
+    ASSERT_TRUE(command("power", 0, "off"));
+    ASSERT_TRUE(leads(1, {2}));
+    ASSERT_TRUE(gateway(1).wait_log("rule_type=1, total_num=2, need_update_num=2"));
+    EXPECT_TRUE(follows("false") && follows("true"));
 }
 
 TEST_F(Cluster, TheOneGatewayKeepsRadioAndPhoneOnTheBridgeAndForgetsTheOthersWhenItLeaves) {

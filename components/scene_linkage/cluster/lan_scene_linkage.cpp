@@ -114,9 +114,12 @@ int __lan_dp_sync_node_allow(std::string_view gw_id) {
 
 void __cluster_state_change(LAN_CLS_ST_E status, const LAN_CLUSTER_NODE_BRIEF_S&) {
     PR_DEBUG("__cluster_state_change  -> %d", status);
-    if (status != LAN_CLS_ST_NONE && !state().cluster_seen.exchange(true))
+    const bool is_master = status == LAN_CLS_ST_MASTER;
+    const bool is_first = status != LAN_CLS_ST_NONE && !state().cluster_seen.exchange(true);
+    // A node hears of no change, and refuses rules of members, whom only the master knows.
+    if (is_first || is_master)
         LOG_CALL(scene_linkage_update_from_server(LINKAGE_CLUSTER, SYNC_DELAY_MS));
-    if (status == LAN_CLS_ST_MASTER) scene_linkage_rule_parse_later(LINKAGE_CLUSTER);
+    if (is_master) scene_linkage_rule_parse_later(LINKAGE_CLUSTER);
 }
 
 // --- the init
