@@ -117,8 +117,10 @@ void __cluster_state_change(LAN_CLS_ST_E status, const LAN_CLUSTER_NODE_BRIEF_S&
     const bool is_master = status == LAN_CLS_ST_MASTER;
     const bool is_first = status != LAN_CLS_ST_NONE && !state().cluster_seen.exchange(true);
     // A node hears of no change, and refuses rules of members, whom only the master knows.
-    if (is_first || is_master)
+    if (is_first || is_master) {
+        if (!get_mqc_conn_stat()) state().cloud_was_lost = true;  // or has not come yet
         LOG_CALL(scene_linkage_update_from_server(LINKAGE_CLUSTER, SYNC_DELAY_MS));
+    }
     if (is_master) scene_linkage_rule_parse_later(LINKAGE_CLUSTER);
 }
 

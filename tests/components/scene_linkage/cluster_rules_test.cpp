@@ -187,6 +187,15 @@ TEST_F(ClusterRules, ATimeComesOnTheMasterAlone) {
     EXPECT_EQ(take_after("to gw2 ").size(), 1u);
 }
 
+TEST_F(ClusterRules, FollowTheCloudAlsoWhenItComesLate) {
+    pass(60'000, 10'000);
+    EXPECT_THAT(take_after("rule.list "), IsEmpty());
+    world.connected = true;
+    ASSERT_EQ(lan_scene_linkage_master_stat_cb(1), 0);
+    pass(120'000, 10'000);
+    EXPECT_THAT(take_after("rule.list "), ElementsAre(R"({"devId":"gw1","linkageType":2})"));
+}
+
 TEST_F(ClusterRules, OnlyWhatMayComeTwiceAlsoGoesByTheCloud) {
     const std::string waiting = json(
         "[{'dp_cmd':{'cid':'b','dps':{'1':true}}},{'dp_cmd':{'cid':'b','dps':1},'act_type':'toggle'"
