@@ -101,6 +101,7 @@ int rori_z3_dev_leave(std::string_view dev_id) {
         (void)__gw_grpid_delete_by_devid(id, true);  // it may have had no groups
     }
     rori_z3_dev_forget_keys(*dev);
+    (void)rori_z3_dev_info_sto_del(id);  // most have no record
     const int ret = rori_iot_gw_unbind_dev(id);
     if (ret != 0) PR_ERR("rori_iot_gw_unbind_dev err:%d", ret);
     if (rori_z3_uddd_is_bridge(dev->uddd)) (void)rori_reliable_trd_clean_list(id);  // only queues

@@ -210,7 +210,8 @@ TEST_F(Frames, ADeviceThatLeavesGoesOfflineOrIsUnbound) {
     EXPECT_THAT(told, testing::Not(testing::Contains("unbind a001000000000001")));
 
     host(FROM_HOST_E::leave, TY_APS_FRAME_S{.eui64 = eui(LAMP_ID)});
-    EXPECT_EQ(takers(), "ungroup, forget_key, unbind a001000000000001, unbind_children");
+    EXPECT_EQ(takers(),
+              "ungroup, forget_key, forget_interval, unbind a001000000000001, unbind_children");
 }
 
 TEST_F(Frames, RoutesAndLogsReachTheirRecords) {

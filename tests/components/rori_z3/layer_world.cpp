@@ -510,6 +510,9 @@ int rori_z3_dev_info_sto_get(TEXT, uint32_t& timeout_s) {
 int rori_z3_dev_info_sto_set(TEXT, uint32_t timeout_s, bool) {
     return asked("interval", {to_string(timeout_s)});
 }
+int rori_z3_dev_info_sto_del(TEXT) {
+    return told("forget_interval");
+}
 
 int rori_iot_get_one_dev_by_group_scene(uint16_t, uint16_t, size_t index, std::string& id) {
     if (index >= layer_world().group_members.size()) return OPRT_NOT_FOUND;
