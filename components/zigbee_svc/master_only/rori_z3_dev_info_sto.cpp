@@ -18,9 +18,10 @@ constexpr uint32_t HEARTBEAT_QUERIES = 4;
 
 std::atomic<bool> is_open = false;
 
+// Room for one more: a record is replaced only where both values fit.
 int open_table() {
     const int ret =
-        rori_z3_dev_info_sto_init(uint32_t(std::max(subdev_limit_get_max(), RECORDS_MIN)));
+        rori_z3_dev_info_sto_init(uint32_t(std::max(subdev_limit_get_max(), RECORDS_MIN)) + 1);
     if (ret != 0) PR_ERR("rori_z3_dev_info_sto_init fail, ret:%d", ret);
     return ret;
 }

@@ -34,6 +34,8 @@ TEST_F(Settings, EverySleepersTimeOutIsKeptAndApplied) {
 TEST_F(Settings, ATimeOutCountsAlsoWithoutRoomForIt) {
     for (int n = 0; n < 200; ++n)
         ASSERT_EQ(rori_z3_dev_info_sto_set(std::to_string(n), 60, true), 0);
+    EXPECT_EQ(rori_z3_dev_info_sto_set("0", 90, true), 0);  // as many as may be bound
+    ASSERT_EQ(rori_z3_dev_info_sto_set("200", 60, true), 0);
     calls();
     EXPECT_NE(rori_z3_dev_info_sto_set(DEV, 90, true), 0);
     EXPECT_THAT(calls(), ElementsAre("heartbeat 90"));
