@@ -28,10 +28,12 @@ bool is_asleep(const RADIO_NODE_S& node) {
     return node.row.sleepy && plat_now_ms() >= node.awake_until_ms;
 }
 
+// No device that has left ever had it: the random numbers repeat with each start, and a gateway
+// would take the new device for the old one.
 uint16_t free_node_id(RADIO_AIR_S& air) {
     while (true) {
         const auto node_id = uint16_t(1 + air.random() % NODE_ID_MAX);
-        if (!air_find(air, node_id)) return node_id;
+        if (!std::ranges::count(air.nodes, node_id, &RADIO_NODE_S::node_id)) return node_id;
     }
 }
 

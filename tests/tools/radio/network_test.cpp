@@ -75,6 +75,19 @@ TEST_F(Radio, LetsDevicesRejoinAndLeave) {
     EXPECT_FALSE(radio_.state("plug1")->joined);
 }
 
+TEST_F(Radio, NeverGivesTheNodeIdOfADeviceThatLeft) {
+    begin();
+    join("light");
+    radio_.leave("light1");
+    radio_.stop();
+    start();
+    connect();
+    EXPECT_EQ(command(0x17, "0000"), "00");
+    open();
+    join("plug");
+    EXPECT_NE(node("plug1"), node("light1"));
+}
+
 TEST_F(Radio, KeepsFramesForASleeper) {
     begin();
     command(0x53, "12 3075");
