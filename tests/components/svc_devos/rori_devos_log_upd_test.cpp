@@ -19,6 +19,8 @@
 #include "runtime/workq.h"
 #include "storage/rori_ws_db.h"
 #include "svc_devos/needs.h"
+#include "tests/eventually.h"
+#include "tests/test_clock.h"
 
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
@@ -78,7 +80,10 @@ std::vector<FRAME_S> take_bytes() {
 
 void drain() {
     std::promise<void> done;
-    ASSERT_EQ(tal_workq_schedule(WORKQ_SYSTEM, [&] { done.set_value(); }), 0);
+    const auto schedule = [&] {  // fails while the queue is full
+        return tal_workq_schedule(WORKQ_SYSTEM, [&] { done.set_value(); }) == 0;
+    };
+    ASSERT_TRUE(eventually(schedule));
     done.get_future().wait();
 }
 
@@ -218,6 +223,7 @@ TEST_F(LogUpload, TellsWhyThereIsNoFile) {
 }
 
 TEST_F(LogUpload, StreamsLinesWhileTheQueueIsFull) {
+    clock_stop();  // the writers may take longer than the phone listens
     EXPECT_EQ(ask(7, "logUpd_Start", R"({"ts":2})"), OPRT_LAN_NO_REPLY);
     EXPECT_THAT(texts(7, "Start"), ElementsAre(HasSubstr(R"("name":"","signal":-30},"status":0)")));
     drain();
@@ -232,7 +238,11 @@ TEST_F(LogUpload, StreamsLinesWhileTheQueueIsFull) {
         });
     for (std::thread& writer : writers) writer.join();
     open.set_value();
+    drain();
+    clock_pass(200);  // lines are sent so often
+    drain();
 
+    clock_pass(2000);
     EXPECT_THAT(texts(7, "Fin"), ElementsAre(text("logUpd_Fin", 0)));
     EXPECT_EQ(level(), LOG_LEVEL_WARN);
     size_t bytes = 0;
@@ -246,7 +256,8 @@ TEST_F(LogUpload, StreamsLinesWhileTheQueueIsFull) {
     EXPECT_LT(bytes, 200'000u);  // the rest is lost, not kept
 
     PR_ERR("after the end");
-    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    clock_pass(500);
+    drain();
     EXPECT_THAT(take_bytes(), IsEmpty());
 }
 
