@@ -1,6 +1,7 @@
 #include "svc_gw_base/protocol_mgr.h"
 
 #include <algorithm>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -32,6 +33,8 @@ struct STATE_S {
     std::mutex mtx;                    // guards everything below
     std::vector<GW_DP_CBS_S> user_dp;  // in the order of registration, as are the managers
     std::vector<NODE_S> managers;
+    // Of devices that a comparison with the cloud's list has dropped.
+    std::map<std::string, MANAGER_PTR, std::less<>> let_go;
 };
 
 STATE_S& state() {
@@ -133,8 +136,20 @@ void on_reset(std::string_view dev_id, int type) {
     if (type == 0) publish_operation(dev_id, GW_SUB_RESET);
 }
 
-void on_delete(std::string_view dev_id, int type) {
+// The cloud takes a device off its list and says so. When the gateway compares the list
+// first, the manager only lets go of the device, and has still to send it away.
+MANAGER_PTR manager_for_deletion(std::string_view dev_id, int type) {
     const auto manager = manager_of(dev_id);
+    STATE_S& st = state();
+    const std::lock_guard lock(st.mtx);
+    if (type != 0 && manager) st.let_go.insert_or_assign(std::string(dev_id), manager);
+    if (type != 0) return manager;
+    const auto let_go = st.let_go.extract(std::string(dev_id));
+    return manager || !let_go ? manager : let_go.mapped();
+}
+
+void on_delete(std::string_view dev_id, int type) {
+    const auto manager = manager_for_deletion(dev_id, type);
     if (!manager) return;
     if (manager->dev_del) manager->dev_del(dev_id, type);
     publish_operation(dev_id, type == 0 ? GW_SUB_DELETED : GW_SUB_DELETED_BY_SYNC);

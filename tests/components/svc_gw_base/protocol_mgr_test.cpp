@@ -22,7 +22,7 @@ constexpr char SCHEMA[] = R"([
     {"id":5,"mode":"rw","property":{"type":"bitmap","maxlen":32}}])";
 
 // The registered devices, and the alarm system.
-const std::map<std::string, uint8_t, std::less<>> devices = {
+std::map<std::string, uint8_t, std::less<>> devices = {
     {"zig", 3}, {"own", 10}, {"mesh", 1}, {"nobody's", 6}};
 int alarm_ret = 0;
 HOME_SECURITY_ALARM_INFO_S alarm_info;
@@ -193,6 +193,16 @@ TEST_F(ProtocolMgr, TellsManagerAndSubscribersWhatHappensToADevice) {
         EXPECT_EQ(take_seen(), c.seen);
     }
     EXPECT_FALSE(subdev_.topo_address) << "would end the fetching of topologies";
+}
+
+TEST_F(ProtocolMgr, SendsADeviceAwayThatTheCloudsListHadLostBefore) {
+    subdev_.dev_del("zig", 1);
+    devices.erase("zig");
+    (void)take_seen();
+    subdev_.dev_del("zig", 0);
+    EXPECT_EQ(take_seen(), "zigbee.del(zig) opt(zig,2)");
+    subdev_.dev_del("zig", 0);
+    EXPECT_EQ(take_seen(), "");
 }
 
 TEST_F(ProtocolMgr, LetsNoDeviceJoinAnArmedHome) {
