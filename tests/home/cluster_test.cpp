@@ -170,7 +170,7 @@ TEST_F(Cluster, RunsARuleFromMemberToMemberAndArmsAll) {
     EXPECT_TRUE(gateway(0).logged("lan_msg_resend cnt [2]"));
 
     ASSERT_TRUE(command("power", 0, "off"));
-    ASSERT_TRUE(leads(1, {2}));
+    ASSERT_TRUE(leads(1, {2}) && syncs(1, 2));
     ASSERT_TRUE(gateway(1).wait_log("rule_type=1, total_num=2, need_update_num=2"));
     EXPECT_TRUE(follows("false") && follows("true"));
 }
