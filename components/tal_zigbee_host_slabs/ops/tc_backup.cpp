@@ -137,6 +137,9 @@ int rori_saveNcpInfoRefresh() {
         PR_ERR("rori_loadRestoreDataFromFile fail 0x%02X", ret);
         return rori_saveNcpInfoFull();
     }
+    // It is of an older network when that of the present one could not be saved.
+    if (backup.extended_pan_id != zb_network().parameters.extended_pan_id)
+        return rori_saveNcpInfoFull();
     if (const int ret = read_keys(backup)) return ret;
     return rori_saveTcBackupToFile(backup);
 }

@@ -467,6 +467,16 @@ TEST_F(Backup, RaisesTheCounterByKindAndRange) {
     }
 }
 
+TEST_F(Backup, ARefreshNeverMixesTwoNetworks) {
+    ASSERT_EQ(tal_zigbee_host_save_ncp_info(0, false), 0);
+    TAL_ZG_NWK_DATA_S former = backup();
+    former.extended_pan_id[0] ^= 1;
+    former.pan_id = 7;
+    ASSERT_EQ(host_operate_cbs().nwk_info_save(former), 0);
+    EXPECT_EQ(tal_zigbee_host_save_ncp_info(0, true), 0);
+    EXPECT_EQ(backup().pan_id, 0x1A2B);
+}
+
 TEST_F(Backup, GivesANewRadioTheNetworkOrSaysWhyNot) {
     const std::string light = join("light");
     EXPECT_EQ(tal_zigbee_host_restore_ncp_info(0, 0), -1) << "there is none yet";
