@@ -2,8 +2,9 @@
 //
 // A recovery: first_leave -> restore -> between -> "up" -> last_leave -> restore
 //
-// A recovery goes by the radio's "up" and "down". A radio that was blank or has
-// been reset says neither, so it is also asked once a second.
+// Both go by the radio's "up" and "down". A radio that was blank or has been reset
+// says neither: so a recovery also asks it once a second, and forming begins anew
+// after a reset.
 #include "tal_zigbee_host_slabs/loop/host_network.h"
 
 #include <algorithm>
@@ -51,9 +52,12 @@ bool radio_takes(const Z3_FORM_S& form) {
                            form.channel >= 11 && form.channel <= 26);
 }
 
+bool waits_for_radio() {
+    return st.status == HOST_NETWORK_FORMING || st.status == HOST_NETWORK_LEFT;
+}
+
 int64_t form_due_ms() {
-    const bool waiting = st.status == HOST_NETWORK_FORMING || st.status == HOST_NETWORK_LEFT;
-    return !st.form || waiting ? HOST_NEVER_MS : st.form_from_ms;
+    return !st.form || waits_for_radio() ? HOST_NEVER_MS : st.form_from_ms;
 }
 
 void leave_old_network() {
@@ -64,6 +68,7 @@ void leave_old_network() {
     }
     PR_DEBUG(" Success, leaving net work.");
     rori_gw_host_set_network_status(HOST_NETWORK_LEFT);
+    st.formed = false;
     st.busy_until_ms = st.form_from_ms;
 }
 
@@ -257,6 +262,12 @@ void host_network_lost() {
 
 void host_network_init() {
     st.refresh_ms = plat_now_ms() + 24 * HOUR_MS;
+}
+
+void host_form_again() {
+    if (!waits_for_radio()) return;
+    st.form_from_ms = plat_now_ms() + RETRY_MS;  // if the network is there, it says so before
+    rori_gw_host_set_network_status(HOST_NETWORK_REQUESTED);
 }
 
 void host_form_step() {

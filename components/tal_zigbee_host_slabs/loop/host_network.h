@@ -36,6 +36,7 @@ void host_network_lost();
 // --- for the loop
 
 void host_network_init();
+void host_form_again();  // the radio has started anew, and may not say "up" or "down" any more
 void host_form_step();
 bool host_recovery_step();  // true: it has tried a restore
 int64_t host_network_due_ms();

@@ -110,7 +110,10 @@ void host_radio_step() {
     const int64_t now = plat_now_ms();
     if (now >= st.test_ms) test_step(now);
     if (now >= st.buffers_ms) check_buffers(now);
-    if (std::exchange(host_state().ncp_reset, false)) restore_power();
+    if (std::exchange(host_state().ncp_reset, false)) {
+        restore_power();
+        host_form_again();
+    }
     if (now >= st.version_ms) report_version(now);
 }
 

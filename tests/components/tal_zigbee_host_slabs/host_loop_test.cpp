@@ -21,6 +21,7 @@
 
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using TEXTS = std::vector<std::string>;
@@ -550,6 +551,25 @@ TEST_F(HostLoop, TheOldNetworkOfARadioThatComesBackIsNotTheNewOne) {
     stack(ZB_NETWORK_UP);
     pass(1000);
     EXPECT_THAT(calls(), ElementsAre("leave false"));
+}
+
+TEST_F(HostLoop, FormingBeginsAnewAfterAResetOfTheRadio) {
+    const auto restart = [](int state) {
+        radio.state = state;
+        calls();
+        host_operate_cbs().ncp_reset_init_flag(1);
+        pass();
+    };
+    send(TO_HOST_E::form_network, FORM);
+    for (const char* awaited : {"down", "up"}) {
+        restart(ZB_NO_NETWORK);
+        pass(1000);
+        EXPECT_THAT(calls(), Contains("form 77")) << "instead of " << awaited;
+    }
+    restart(ZB_JOINED);  // it has kept the new network
+    stack(ZB_NETWORK_UP);
+    pass(1000);
+    EXPECT_THAT(calls(), Contains("save false"));
 }
 
 TEST_F(HostLoop, RecoveryRestoresTwiceAndHoldsCommandsBack) {
