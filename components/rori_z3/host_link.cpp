@@ -5,6 +5,7 @@
 #include "rori_z3/ids.h"
 #include "rori_z3/needs.h"
 #include "rori_z3/network/start.h"
+#include "rori_z3/z3_work.h"
 #include "runtime/tal_os.h"
 #include "subdev/subdev_core.h"
 #include "tal_zigbee_host_slabs/host_channel.h"
@@ -27,6 +28,8 @@ int send_frame(const TY_APS_FRAME_S& frame) {
         PR_ERR("frame of %zu bytes is too long", frame.data.size());
         return OPRT_COM_ERROR;
     }
+    // What fails later is logged there.
+    if (Z3NoPause::is_held()) return z3_work_post([frame] { (void)send_frame(frame); });
     const int interval_ms = rori_zigbee_smb_get_sce_interval();
     TY_Z3_MSG_S msg = host_msg(TO_HOST_E::send_frame, frame);
     if (frame.clusterId == Z3_CLUSTER_BLOCK_TRANSFER) msg.delay = BLOCK_PAUSE_MS;
@@ -40,6 +43,7 @@ int send_frame(const TY_APS_FRAME_S& frame) {
 }  // namespace
 
 int rori_z3_MsgSendTo(const TY_Z3_MSG_S& msg) {
+    if (Z3NoPause::is_held()) return z3_work_post([msg] { (void)rori_z3_MsgSendTo(msg); });
     const int ret = rori_z3_msg_send_unpaced(msg);
     if (ret == 0) tal_system_sleep(msg.delay ? msg.delay : PAUSE_MS);
     return ret;

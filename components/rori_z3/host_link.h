@@ -4,7 +4,7 @@
 //
 // The air takes few frames, so each sender sleeps after its message: 100 ms as a
 // rule. Nothing else orders the senders. Call from any thread that may sleep,
-// which the shared ones may not: they go by z3_work.h.
+// which the shared ones may not: they go by z3_work.h, or hold a Z3NoPause.
 //
 // Results: 0, or -1 when nothing was sent. 0 doesn't say that it has arrived.
 #pragma once
@@ -13,6 +13,20 @@
 #include <vector>
 
 #include "tal_zigbee_host_slabs/host_message.h"
+
+// While a thread holds one, what it sends goes out on "z3_work", and the thread
+// does not sleep. 0 then says that the message waits for its turn.
+class Z3NoPause final {
+    inline static thread_local int held = 0;
+
+public:
+    Z3NoPause() { ++held; }
+    ~Z3NoPause() { --held; }
+    Z3NoPause(const Z3NoPause&) = delete;
+    Z3NoPause& operator=(const Z3NoPause&) = delete;
+
+    static bool is_held() { return held > 0; }
+};
 
 // Sleeps the message's `delay`, but not after a failure.
 int rori_z3_MsgSendTo(const TY_Z3_MSG_S& msg);

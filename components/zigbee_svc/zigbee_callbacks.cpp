@@ -57,7 +57,9 @@ void send_away(std::string_view id) {
     if (const int ret = rori_z3_dev_del(id); ret != 0) PR_ERR("rori z3 dev del err:%d", ret);
 }
 
+// This slot and the next are called on threads that all share.
 void dev_del(std::string_view id, int type) {
+    const Z3NoPause no_pause;
     if (id.empty())
         PR_ERR("invalid parm");
     else if (type == GWDEV_DELTYPE_SYNC)
@@ -67,6 +69,7 @@ void dev_del(std::string_view id, int type) {
 }
 
 void dev_reset(std::string_view dev_id, int type) {
+    const Z3NoPause no_pause;
     const std::string id(dev_id);
     PR_DEBUG("device reset:%s,reset type:%d", id.c_str(), type);
     const DEV_IF_PTR dev = rori_iot_get_dev_if(id);

@@ -46,6 +46,21 @@ TEST_F(HostLink, EachFrameCostsItsPause) {
     EXPECT_THAT(calls(), ElementsAre("blocks_down"));
 }
 
+TEST_F(HostLink, ASharedThreadLeavesThePausesToTheLayersOwn) {
+    start();
+    paused_ms = 0;
+    {
+        const Z3NoPause no_pause;
+        EXPECT_EQ(rori_z3_send_zcl({.sendMode = Z3_SEND_GROUP}), 0);
+        EXPECT_EQ(rori_z3_MsgSendTo(host_msg(TO_HOST_E::delete_device, Z3_DELETE_S{LAMP_ID})), 0);
+    }
+    EXPECT_EQ(paused_ms, 0U);
+    settle();
+    EXPECT_EQ(sent().size(), 2U);
+    EXPECT_EQ(rori_z3_send_zcl({}), 0);
+    EXPECT_EQ(paused_ms, 100U);
+}
+
 TEST_F(HostLink, ADpChoosesEndpointAndGroup) {
     start();
     TY_APS_FRAME_S frame = {.groupId = 20, .sendMode = Z3_SEND_GROUP};

@@ -222,6 +222,7 @@ TEST_F(ZigbeeSvc, SlotsChooseTheOperation) {
     EXPECT_EQ(cbs.dev_grp_op(2, "plain", "1"), -2);
     EXPECT_THAT(take_notes(), IsEmpty());
 
+    cbs.dev_del("plain", 0);
     cbs.dev_reset("plain", 0);
     cbs.dev_reset("resettable", 1);
     cbs.dev_bind_ifm("plain", 0);
@@ -230,8 +231,9 @@ TEST_F(ZigbeeSvc, SlotsChooseTheOperation) {
     cbs.dev_grp_op(0, "plain", "10000");
     cbs.dev_scene_op(2, "plain", "1", "2");
     EXPECT_THAT(take_notes(),
-                ElementsAre("delete plain", "reset resettable", "bound plain", "children bridge",
-                            "group 9999", "index 10000", "scene FFFFFFFFFFFFFFFF"));
+                ElementsAre("delete without a pause plain", "delete without a pause plain",
+                            "reset resettable", "bound plain", "children bridge", "group 9999",
+                            "index 10000", "scene FFFFFFFFFFFFFFFF"));
 }
 
 // --- the cloud's requests
@@ -434,7 +436,7 @@ int rori_z3_msg_send_unpaced(const TY_Z3_MSG_S& msg) {
     return note("send", msg.type);
 }
 int rori_z3_dev_del(std::string_view dev_id, uint32_t) {
-    return note("delete", dev_id);
+    return note(Z3NoPause::is_held() ? "delete without a pause" : "delete", dev_id);
 }
 int rori_z3_dev_reset(const DEV_IF_S& dev, int) {
     return note("reset", dev.id);
