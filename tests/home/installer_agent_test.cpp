@@ -196,6 +196,27 @@ TEST_F(InstallerAgent, ReportsNewsAndAnswersAndRunsARuleOnlyForNews) {
     EXPECT_TRUE(obeys_tool(3) && !is_on("light1"));
 }
 
+TEST_F(InstallerAgent, StoresASceneInADeviceAndGivesItToAButton) {
+    ASSERT_TRUE(begin() && does("installer pair light"));
+    const std::string light = json_quoted(id_of("light1")), scene = R"("gid":"10010","sid":"20")";
+    const auto report = [&](uint32_t type, const std::string& text) {
+        EXPECT_EQ(tool_.send(type, text), 0);
+        return tool_.wait_frame(type, HOME_WAIT_MS);
+    };
+    // The device takes the scene's values on, and stores what it has.
+    expect({{0x07, R"({"ctype":3,"dps":{"1":true},"cid":)" + light + '}', 0}});
+    EXPECT_THAT(report(0xF4, R"({"action":0,)" + scene + R"(,"cids":[)" + light + "]}").text,
+                HasSubstr(R"("rets":[0])"));
+    EXPECT_TRUE(does("installer set a001 1 false") && !is_on("light1"));
+    expect({{0x11, '{' + scene + '}', 0}});
+    EXPECT_TRUE(eventually([&] { return is_on("light1"); }));
+
+    const std::string button = R"(,"binds":[{"btnId":1,"ruleName":"n",)" + scene + "}]}";
+    EXPECT_EQ(report(0xF8, R"({"cid":)" + light + button),
+              (PHONE_ANSWER_S{0, R"({"cid":)" + light + '}'}));
+    EXPECT_EQ(report(0xF8, R"({"cid":"nobody")" + button).word, 1);
+}
+
 TEST_F(InstallerAgent, TakesOnlySoundTranslationFilesAndNoUnknownProduct) {
     ASSERT_TRUE(begin());
     const auto before = files_in("/customer", ".Z");
