@@ -10,6 +10,7 @@
 #include "runtime/json_find.h"
 #include "runtime/json_ptr.h"
 #include "runtime/log_call.h"
+#include "runtime/own_queue.h"
 #include "runtime/uni_text.h"
 #include "svc_rori_cloud/mqc_app.h"
 
@@ -124,15 +125,12 @@ constexpr COMMAND_S COMMANDS[] = {
 
 // --- the ways in
 
-int __home_security_mq_cb(cJSON* message) {
-    PR_DEBUG("REV alarm data");
-    const cJSON* data = cJSON_GetObjectItem(message, "data");
-    if (!cJSON_IsObject(data)) return missing("data null");
-    const char* tid = json_find_text(data, "tid");
-    if (!tid) return missing("tid null");
-    if (const int ret = security_report_send(report_ack(tid, home_security_is_init())); ret != 0)
-        PR_ERR("mqc_prot_data_rept_seq err:%d", ret);
-    return __home_security_cmd_handle(data);
+// Arming waits for the rule worker, which pauses after each of its actions. The shared
+// temporary threads may all wait for the cloud, and a disarming must not.
+int queue_command(cJSON* message) {
+    static auto* queue = new OwnQueue("home_secu");
+    const std::shared_ptr<cJSON> own(cJSON_Duplicate(message, true), cJSON_Delete);
+    return queue->post([own] { (void)__home_security_mq_cb(own.get()); });  // logs
 }
 
 int __home_security_net_mode_req_cb(cJSON*) {
@@ -152,8 +150,19 @@ int __home_security_get_net_mode(int net_mode, std::string& name) {
 }  // namespace
 
 int home_security_mq_init() {
-    LOG_CALL(iot_mqc_app_register_cb(PRO_SECURITY_CMD, __home_security_mq_cb));
+    LOG_CALL(iot_mqc_app_register_cb(PRO_SECURITY_CMD, queue_command));
     return mqc_app_reg_cmd_proto("netMode", __home_security_net_mode_req_cb);
+}
+
+int __home_security_mq_cb(const cJSON* message) {
+    PR_DEBUG("REV alarm data");
+    const cJSON* data = cJSON_GetObjectItem(message, "data");
+    if (!cJSON_IsObject(data)) return missing("data null");
+    const char* tid = json_find_text(data, "tid");
+    if (!tid) return missing("tid null");
+    if (const int ret = security_report_send(report_ack(tid, home_security_is_init())); ret != 0)
+        PR_ERR("mqc_prot_data_rept_seq err:%d", ret);
+    return __home_security_cmd_handle(data);
 }
 
 int __home_security_cmd_handle(const cJSON* data) {

@@ -4,7 +4,9 @@
 #include <thread>
 
 #include "components/home_security/security_world.h"
+#include "eventually.h"
 #include "test_clock.h"
+#include "test_handlers.h"
 #include "tests/mutator.h"
 
 using testing::ElementsAre;
@@ -85,6 +87,23 @@ TEST_F(Security, AcknowledgesEveryCommandAndRefusesTheMalformed) {
     EXPECT_EQ(command(R"({"type":"MODE","value":"1","tid":1})"), -9);
     EXPECT_THAT(take_notes(""), IsEmpty());
     EXPECT_EQ(stored("home_secu") + stored("delay_time_list"), "");
+}
+
+TEST_F(Security, NeverHoldsUpTheCloudsOtherCommands) {
+    std::promise<void> rules_are_free;
+    world.rules = [free = rules_are_free.get_future().share()](auto, TEXTS&) {
+        free.wait();
+        return 0;
+    };
+    const auto send = [](const std::string& mode) {
+        const std::string text = R"({"data":{"type":"MODE","tid":"t","value":")" + mode + "\"}}";
+        return test_handlers().protocols.at(701)(JSON_PTR(cJSON_Parse(text.c_str())).get());
+    };
+    auto sent = std::async([&] { return send("1") + send("0"); });
+    EXPECT_EQ(sent.wait_for(std::chrono::minutes(1)), std::future_status::ready);
+    rules_are_free.set_value();
+    EXPECT_EQ(sent.get(), 0);
+    EXPECT_TRUE(eventually([] { return stored("home_secu").find(R"("0")") != std::string::npos; }));
 }
 
 TEST_F(Security, IgnoresAllWhileArmingAndThenThoseThatWereOpen) {

@@ -1,13 +1,13 @@
 #include "components/home_security/security_world.h"
 
 #include "gw_cntl/gw_cntl.h"
+#include "home_security/home_security_mq.h"
 #include "home_security/needs.h"
 #include "runtime/uni_time.h"
 #include "storage/rori_ws_db.h"
 #include "svc_gw_base/rori_iot_api.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "test_clock.h"
-#include "test_handlers.h"
 
 // Never destroyed: the pools go on while the process exits.
 SECURITY_WORLD_S& world = *new SECURITY_WORLD_S;
@@ -20,7 +20,7 @@ void open_store(const std::string& folder) {
 
 int command(const std::string& data) {
     const JSON_PTR message(cJSON_Parse((R"({"data":)" + data + '}').c_str()));
-    return test_handlers().protocols.at(701)(message.get());
+    return __home_security_mq_cb(message.get());
 }
 
 int set_mode(const std::string& mode) {
