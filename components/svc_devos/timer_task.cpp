@@ -41,15 +41,16 @@ constexpr int64_t MINUTE_MS = 60'000;
 constexpr int64_t MAX_MISSED = 5;  // minutes that are made up for
 
 struct STATE_S {
+    std::optional<int64_t> looked_ms;  // last look for due timers, by plat_now_ms; only for it
+
     // Only for the tick:
-    bool summer = false;               // as last told
-    std::optional<int64_t> looked_ms;  // last look for due timers, by plat_now_ms
-    int failures = 0;                  // of syncs
+    bool summer = false;  // as last told
+    int failures = 0;     // of syncs
 
     // Held from copying the set to the end of its write, so that no older set
     // overwrites a newer one. Taken before `mtx`.
     std::mutex store_mtx;
-    std::atomic<bool> unsaved = false;  // the last write failed; each tick tries again
+    std::atomic<bool> unsaved = false;  // each tick tries again
 
     std::mutex mtx;  // guards everything below
     bool started = false;
@@ -78,12 +79,13 @@ void save(STATE_S& st) {
     int ret = 0;
     {
         const std::lock_guard storing(st.store_mtx);
+        st.unsaved = false;  // before the copy: what changes after it is unsaved again
         {
             const std::lock_guard lock(st.mtx);
             set = st.set;
         }
         ret = wd_common_write(STORE_KEY_NAME, with_nul(timer_set_print(set)));
-        st.unsaved = ret != 0;
+        if (ret != 0) st.unsaved = true;
     }
     if (ret != 0) PR_ERR("write err:%d", ret);
     log_timers(set.timers, "save");
@@ -178,7 +180,13 @@ void execute(const TIMER_S& timer, TIME_S now) {
     if (ret != 0) PR_ERR("exe fail %d", ret);
 }
 
-void run_due(STATE_S& st) {
+void save_unsaved() {
+    if (STATE_S& st = state(); st.unsaved) save(st);
+}
+
+// On "wq_highpri", where nothing waits for the cloud or the flash.
+void run_due() {
+    STATE_S& st = state();
     bool has_timers;
     {
         const std::lock_guard lock(st.mtx);
@@ -197,7 +205,9 @@ void run_due(STATE_S& st) {
     const TIME_S now = uni_time_get_sum_posix();
     const std::vector<TIMER_S> due = take_due(st, minutes, now);
     for (const TIMER_S& timer : due) execute(timer, now);
-    if (!due.empty()) save(st);
+    if (due.empty()) return;
+    st.unsaved = true;
+    (void)tal_workq_schedule(WORKQ_SYSTEM, save_unsaved);  // else the next tick does it
 }
 
 // --- the cloud's set
@@ -357,9 +367,11 @@ void tick() {
     STATE_S& st = state();
     check_summer(st);
     const bool wants_sync = count_tick(st);
-    if (wants_sync && get_gw_nw_stat() == NET_CLOUD) sync_with_cloud(st);
-    run_due(st);
-    if (st.unsaved) save(st);
+    if (wants_sync && get_gw_nw_stat() == NET_CLOUD) {
+        sync_with_cloud(st);
+        (void)tal_workq_schedule(WORKQ_HIGHPRI, run_due);  // a new one may be due already
+    }
+    save_unsaved();
 }
 
 int start_ticks() {
@@ -367,6 +379,7 @@ int start_ticks() {
     int ret = tal_workq_init_delayed(
         WORKQ_HIGHPRI,
         [] {
+            run_due();
             const int queued = tal_workq_schedule(WORKQ_SYSTEM, tick);
             if (queued != 0) PR_ERR("tick lost %d", queued);  // the next one makes up for it
         },

@@ -4,8 +4,8 @@
 // The cloud owns the set, at most 30. The gateway asks for changes some 25
 // minutes apart, and soon after the cloud told of one. The set survives a
 // restart. A look every 15 s finds what is due and commands it as if the cloud
-// had. None runs before the clock is set. The look and the requests to the cloud run on
-// "wq_system".
+// had. None runs before the clock is set. The look runs on "wq_highpri", so that
+// none is late while "wq_system" waits for the cloud; the requests run there.
 #pragma once
 
 #include <cstddef>

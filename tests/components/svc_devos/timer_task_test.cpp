@@ -58,8 +58,9 @@ void settle(WORKQ_TYPE_E queue) {
     done.get_future().wait();
 }
 
-// Lets time pass at once, as when the queue was busy all the time.
-void pass_s(int seconds) {
+// Lets time pass at once, as when the queue was busy all the time, and the looks
+// for due timers end.
+void pass_to_look(int seconds) {
     now_ms += seconds * 1000;
     // This timer comes after all that are due now.
     std::promise<void> done;
@@ -69,7 +70,13 @@ void pass_s(int seconds) {
     ++now_ms;
     tal_sw_timer_get_num();
     done.get_future().wait();
-    for (const WORKQ_TYPE_E queue : {WORKQ_HIGHPRI, WORKQ_SYSTEM}) settle(queue);
+    settle(WORKQ_HIGHPRI);
+}
+
+void pass_s(int seconds) {
+    pass_to_look(seconds);
+    // A sync is followed by another look, and that by a save.
+    for (const WORKQ_TYPE_E queue : {WORKQ_SYSTEM, WORKQ_HIGHPRI, WORKQ_SYSTEM}) settle(queue);
 }
 
 void pass_ticks(int ticks) {
@@ -250,6 +257,28 @@ TEST_F(TimerTask, MakesUpForMinutesThatPassedWhileTheQueueWasBusy) {
     EXPECT_EQ(take_commands().size(), 1u) << "the clock was years ahead for a while";
 }
 
+TEST_F(TimerTask, RunsOnTimeWhileTheCloudKeepsTheSystemQueueWaiting) {
+    start(WORKDAYS, 1);
+    look_at(MONDAY_0730 - 10);
+    std::promise<void> answered;
+    tal_workq_schedule(WORKQ_SYSTEM, [&] { answered.get_future().wait(); });
+    pass_to_look(15);
+    EXPECT_EQ(take_commands().size(), 1u);
+    answered.set_value();
+    settle(WORKQ_SYSTEM);
+}
+
+TEST_F(TimerTask, RunsANewOneThatIsDueAlready) {
+    start("", 0);
+    cloud.count = R"({"lastFetchTime":6,"count":1})";
+    cloud.page = [](uint32_t) {
+        return std::string(R"({"timers":[{"id":"t1","time":"07:30","loops":127,"dps":{"1":1}}]})");
+    };
+    ty_publish_event("mqtt.con");
+    look_at(MONDAY_0730 + 50);
+    EXPECT_EQ(take_commands().size(), 1u);
+}
+
 TEST_F(TimerTask, TakesTheCloudsSetAsAWhole) {
     start(R"({"last_time":77,"hour":7,"min":30,"loop":1,"y":62,"m":0,"d":0,"dps":"{}","id":"t7"})",
           1);
@@ -334,6 +363,7 @@ TEST_F(TimerTask, ForgetsTheTimersOfAFormerHome) {
         return std::string(R"({"timers":[{"id":"t1","time":"07:30","loops":127,"dps":{}}]})");
     };
     ty_publish_event("mqtt.con");
+    look_at(MONDAY_0730 - 60);
     look_at(MONDAY_0730);
     EXPECT_EQ(cloud.requests, 1);
     EXPECT_THAT(commands, IsEmpty());
