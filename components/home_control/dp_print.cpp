@@ -60,7 +60,7 @@ struct PRINT_S {
     }
     void operator()(const std::string& text) const {
         if (type != PROP_ENUM) {
-            PR_DEBUG("    str:%s", uni_printable(text).c_str());
+            PR_DEBUG("    str:%s", "***");  // may be a password
             return;
         }
         PR_DEBUG("    enum:%s, support total %d enums:", uni_printable(text).c_str(),

@@ -7,6 +7,7 @@ namespace {
 
 constexpr char HIDDEN[] = "***";
 constexpr std::string_view VALUES = "dps";
+constexpr std::string_view RULE_VALUES = "executorProperty";
 constexpr std::string_view KEY = "localKey";
 
 bool is_named(const cJSON* item, std::string_view name) {
@@ -18,7 +19,7 @@ void hide_secrets(cJSON* parent) {
     cJSON_ArrayForEach(item, parent) {
         if (!cJSON_IsString(item))
             hide_secrets(item);
-        else if (is_named(parent, VALUES) || is_named(item, KEY))
+        else if (is_named(parent, VALUES) || is_named(parent, RULE_VALUES) || is_named(item, KEY))
             cJSON_SetValuestring(item, HIDDEN);
     }
 }
@@ -35,8 +36,8 @@ std::string json_shown(const cJSON* message) {
 }
 
 std::string json_shown(std::string_view message) {
-    if (message.find(VALUES) == message.npos && message.find(KEY) == message.npos)
-        return uni_printable(message);
+    const auto has = [&](std::string_view name) { return message.find(name) != message.npos; };
+    if (!has(VALUES) && !has(RULE_VALUES) && !has(KEY)) return uni_printable(message);
     const JSON_PTR copy(cJSON_ParseWithLength(message.data(), message.size()));
     return copy ? without_secrets(copy) : HIDDEN;
 }

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "runtime/tal_log.h"
-#include "runtime/uni_text.h"
 #include "smart_frame/dp_model.h"
 
 namespace {
@@ -60,7 +59,7 @@ int rori_z3_dp_fill(std::string_view dev_id, int dpid, DP_PROP_TP_E type, int64_
 int rori_z3_dp_fill(int dpid, std::string_view text, std::vector<OBJ_DP_S>& dps) {
     if (!is_id(dpid)) return OPRT_INVALID_PARM;
     text = text.substr(0, text.find('\0'));
-    PR_DEBUG("str value = %s.", uni_printable(text).c_str());
+    PR_DEBUG("str value = %s.", "***");  // may be a password
     put(dp_make_text(uint8_t(dpid), std::string(text)), dps);
     return 0;
 }

@@ -2,7 +2,6 @@
 
 #include "rori_z3/command/data_down.h"
 #include "runtime/tal_log.h"
-#include "runtime/uni_text.h"
 #include "runtime/uni_time.h"
 #include "smart_frame/dp_model.h"
 #include "subdev/mirror/subdev_dp_subscribe.h"
@@ -73,7 +72,6 @@ bool rori_z3_dp_value_equal(const OBJ_DP_S& reported, const OBJ_DP_S& current) {
         PR_DEBUG(log, int(dp_number(reported)), int(dp_number(current)));
         return dp_number(reported) == dp_number(current);
     }
-    PR_DEBUG(log, uni_printable(reported.value.dp_str).c_str(),
-             uni_printable(current.value.dp_str).c_str());
+    PR_DEBUG(log, "***", "***");  // may be passwords
     return reported.value.dp_str == current.value.dp_str;
 }

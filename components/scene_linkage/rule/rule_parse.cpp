@@ -2,6 +2,7 @@
 
 #include <string_view>
 
+#include "runtime/json_shown.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "scene_linkage/rule/parse_sections.h"
@@ -155,8 +156,7 @@ void dump_condition(const CONDITION_S& cond, int idx) {
         PR_DEBUG("cond-idx:%d is <dp_exp> s:<%s> i:<%s> %d:%d:%d %s", idx,
                  cond.strategy == STRATEGY_REPEAT ? "repeat" : "edge",
                  uni_printable(cond.watches_dp() ? exp.cid : exp.spc_str).c_str(), exp.dpid,
-                 exp.oper, int(exp.operand.index()),
-                 json_text(rule_value_to_json(exp.operand)).c_str());
+                 exp.oper, int(exp.operand.index()), rule_value_shown(exp.operand).c_str());
 }
 
 void dump_action(const ACTION_S& act, int idx) {
@@ -169,7 +169,7 @@ void dump_action(const ACTION_S& act, int idx) {
                 PR_DEBUG("act idx:%d is <dpIssue>. cmd: gid:%s, sid:%s.", idx,
                          uni_printable(act.scene->gid).c_str(),
                          uni_printable(act.scene->sid).c_str());
-            PR_DEBUG("act idx:%d is <dpIssue>. cmd:%s", idx, act.command.c_str());
+            PR_DEBUG("act idx:%d is <dpIssue>. cmd:%s", idx, json_shown(act.command).c_str());
             break;
         case ACT_RULE_TRIGGER:
             PR_DEBUG("act idx:%d is <ruleTrigger>. ruleID:%s", idx,
@@ -191,7 +191,7 @@ void dump_action(const ACTION_S& act, int idx) {
             PR_DEBUG("act idx:%d is <dpStep>. cid:%s dpid:%d.", idx, cid.c_str(), act.dpid);
             break;
         case ACT_DEVICE_GROUP_DP_ISSUE:
-            PR_DEBUG("act idx:%d is <group>. dp_cmd:%s .", idx, act.command.c_str());
+            PR_DEBUG("act idx:%d is <group>. dp_cmd:%s .", idx, json_shown(act.command).c_str());
     }
 }
 
@@ -201,10 +201,10 @@ int scene_linkage_parse_rule(const std::string& text, int linkage_type, bool add
                              PARSED_RULE_S& out) {
     if (!linkage_type_is_valid(linkage_type)) return OPRT_INVALID_PARM;
     PR_DEBUG("__scene_linkage_parse_and_add_2_mag rule_type:%d %s", linkage_type,
-             uni_printable(text).c_str());
+             json_shown(text).c_str());
     const JSON_PTR root(cJSON_Parse(text.c_str()));
     if (!root) {
-        PR_ERR("ty_cJSON_Parse error,string:%s", uni_printable(text).c_str());
+        PR_ERR("ty_cJSON_Parse error,string:%s", json_shown(text).c_str());
         return OPRT_BAD_JSON;
     }
     const cJSON* json = cJSON_IsArray(root.get()) ? root->child : root.get();

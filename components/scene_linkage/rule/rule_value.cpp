@@ -39,6 +39,11 @@ JSON_PTR rule_value_to_json(const RULE_VALUE& value) {
     return JSON_PTR(cJSON_CreateString(std::get<std::string>(value).c_str()));
 }
 
+std::string rule_value_shown(const RULE_VALUE& value) {
+    return std::holds_alternative<std::string>(value) ? "***"
+                                                      : json_text(rule_value_to_json(value));
+}
+
 std::optional<RULE_VALUE> dp_exp_local_value_get(const std::string& cid, uint8_t dpid) {
     PR_DEBUG("query local cid:%s, dpid:%d", uni_printable(cid).c_str(), dpid);
     const auto dp = get_dev_dp_cntl(cid, dpid);
@@ -79,8 +84,8 @@ bool dp_exp_compare(const DP_EXP_S& exp, const RULE_VALUE& current) {
         return false;
     }
     const OPERATOR_S& row = *std::ranges::find(OPERATORS, exp.oper, &OPERATOR_S::oper);
-    PR_DEBUG("%s %s %s", row.text, json_text(rule_value_to_json(current)).c_str(),
-             json_text(rule_value_to_json(exp.operand)).c_str());
+    PR_DEBUG("%s %s %s", row.text, rule_value_shown(current).c_str(),
+             rule_value_shown(exp.operand).c_str());
     const auto order = current <=> exp.operand;
     return order < 0 ? row.below : order > 0 ? row.above : row.equal;
 }

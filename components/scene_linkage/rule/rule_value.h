@@ -14,6 +14,7 @@ using RULE_VALUE = std::variant<bool, int32_t, std::string>;
 
 std::optional<RULE_VALUE> rule_value_from_json(const cJSON* json);  // none: another kind
 JSON_PTR rule_value_to_json(const RULE_VALUE& value);
+std::string rule_value_shown(const RULE_VALUE& value);  // for the log: no text, as in json_shown.h
 
 // The current value in the engine of the data points. None: no such DP, no value
 // known, or a struct or an array.

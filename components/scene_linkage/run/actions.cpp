@@ -7,6 +7,7 @@
 
 #include "group_scene/group_scene_cmd.h"
 #include "home_security/home_security.h"
+#include "runtime/json_shown.h"
 #include "runtime/log_call.h"
 #include "runtime/tal_os.h"
 #include "runtime/uni_text.h"
@@ -52,7 +53,7 @@ void send(const ACTION_S& action, JSON_PTR cmd) {
 }
 
 void send_to_owner(const WALK_S& at, const ACTION_S& action, const std::string& cmd) {
-    PR_DEBUG("action<%d> is dp cmd:%s", at.place(), cmd.c_str());
+    PR_DEBUG("action<%d> is dp cmd:%s", at.place(), json_shown(cmd).c_str());
     if (lan_command_runs_here(action, cmd)) send(action, JSON_PTR(cJSON_Parse(cmd.c_str())));
 }
 
@@ -84,7 +85,7 @@ END run_dp_issue(WALK_S& at, const ACTION_S& action) {
 }
 
 END run_group_issue(WALK_S&, const ACTION_S& action) {
-    PR_DEBUG("action is group cmd:%s", action.command.c_str());
+    PR_DEBUG("action is group cmd:%s", json_shown(action.command).c_str());
     send(action, JSON_PTR(cJSON_Parse(action.command.c_str())));
     return GO_ON;
 }

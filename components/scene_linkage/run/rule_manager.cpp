@@ -8,6 +8,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "home_security/needs.h"
 #include "lan_cluster/lan_cluster.h"
+#include "runtime/json_shown.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "scene_linkage/cloud/exe_log.h"
@@ -72,7 +73,7 @@ void on_report(const POSTED_REPORT_S& posted) {
     const JSON_PTR dps(cJSON_Parse(posted.dps.c_str()));
     if (!cJSON_IsObject(dps.get())) {
         PR_ERR("ty_cJSON_Parse error id:%s dp_cmd:%s", uni_printable(posted.dev_id).c_str(),
-               uni_printable(posted.dps).c_str());
+               dps_shown(posted.dps).c_str());
         return;
     }
     scene_linkage_sta_cond_dp_report(posted.node_id, posted.dev_id, dps.get());

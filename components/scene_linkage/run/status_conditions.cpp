@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "gw_cntl/gw_cntl.h"
+#include "runtime/json_shown.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "scene_linkage/run/dp_detect.h"
@@ -63,7 +64,7 @@ void take_answer(const std::string& gw_id, const std::string& json) {
     const cJSON* cid = cJSON_GetObjectItem(root.get(), "cid");
     const cJSON* dps = cJSON_GetObjectItem(root.get(), "dps");
     if (!root)
-        PR_ERR("ty_cJSON_Parse error:%s", uni_printable(json).c_str());
+        PR_ERR("ty_cJSON_Parse error:%s", json_shown(json).c_str());
     else if (!cJSON_IsString(cid) || !cJSON_IsObject(dps))
         PR_ERR("ty_cJSON_Parse field error");
     else

@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "runtime/json_find.h"
+#include "runtime/json_shown.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "scene_linkage/cloud/takeover.h"
@@ -123,8 +124,7 @@ int read_trees(int linkage_type,
     const auto read = [&take](const std::string& id, const std::string& json) {
         const JSON_PTR root(cJSON_Parse(json.c_str()));
         const cJSON* rule = cJSON_IsArray(root.get()) ? root->child : root.get();
-        if (!cJSON_IsObject(rule))
-            PR_ERR("ty_cJSON_Parse error, str:%s", uni_printable(json).c_str());
+        if (!cJSON_IsObject(rule)) PR_ERR("ty_cJSON_Parse error, str:%s", json_shown(json).c_str());
         take(id, cJSON_IsObject(rule) ? rule : nullptr);
         return 0;
     };

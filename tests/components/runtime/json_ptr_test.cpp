@@ -36,6 +36,8 @@ TEST(Json, MergesOverMembersOfTheSameName) {
 TEST(Json, ShowsNoSecrets) {
     EXPECT_EQ(json_shown(R"({"cid":"a","dps":{"1":"pw","2":[{"3":4}]},"localKey":"k"})"),
               R"({"cid":"a","dps":{"1":"***","2":[{"3":4}]},"localKey":"***"})");
+    EXPECT_EQ(json_shown(R"({"actions":[{"executorProperty":{"1":"pw"}}]})"),
+              R"({"actions":[{"executorProperty":{"1":"***"}}]})");
     EXPECT_EQ(json_shown(R"({"dps":{"1":"pw)"), "***");
     EXPECT_EQ(json_shown(std::string_view("a\nb")), R"(a\x0ab)");
     EXPECT_EQ(dps_shown(R"({"1":true,"2":"pw"})"), R"({"1":true,"2":"***"})");

@@ -1,5 +1,6 @@
 #include "components/scene_linkage/rule_world.h"
 #include "lan/lan_frame_types.h"
+#include "runtime/tal_log.h"
 #include "scene_linkage/run/lan_hooks.h"
 #include "scene_linkage/run/rule_manager.h"
 #include "smart_frame/dp_model.h"
@@ -40,6 +41,23 @@ TEST_F(RuleActions, GoInOrderAlsoAcrossADelay) {
     put(rule("s", {}, {LIGHT_ON, wait(5), group}));
     pass(10'000, 1000);
     EXPECT_THAT(commands(), ElementsAre(LIT));  // the old rule's rest went with it
+}
+
+// They may be the passwords of a lock.
+TEST_F(RuleActions, TheLogHidesTheirTexts) {
+    static std::string log;
+    tal_log_create_manage_and_init(LOG_LEVEL_TRACE, 1024, tkl_log_output);
+    tal_log_add_output_term("test", [](const auto& line) { log += line; });
+    put(rule(
+        "s", {when("a", "'$dp5','==','x'")},
+        {set("b", "{'5':'open sesame'}"),
+         act("deviceGroupDpIssue", "", "{'cid':'c','ctype':2,'mbid':'7','dps':{'5':'sesame'}}")}));
+    report("a", "{'5':'sesame, please'}");
+    report("a", "{'5':'x'}");
+    EXPECT_EQ(commands().size(), 2u);
+    tal_log_del_output_term("test");
+    EXPECT_THAT(log, testing::HasSubstr(R"("5":"***")"));
+    EXPECT_THAT(log, testing::Not(testing::HasSubstr("sesame")));
 }
 
 TEST_F(RuleActions, RulesTriggerEachOtherButNotInACircle) {

@@ -20,7 +20,7 @@ void log_value(int index, const OBJ_DP_S& dp) {
             PR_DEBUG("INT value:%d", dp.value.dp_value);
             break;
         case PROP_STR:
-            PR_DEBUG("str value:%s", uni_printable(dp.value.dp_str).c_str());
+            PR_DEBUG("str value:%s", "***");  // may be a password
             break;
         case PROP_ENUM:
             PR_DEBUG("enum value:%u", dp.value.dp_enum);

@@ -39,7 +39,7 @@ void on_report(TEXT dev_id, std::span<const OBJ_DP_S> dps) {
     for (const OBJ_DP_S& dp : dps) {
         PR_DEBUG("dpid: %d", dp.dpid);
         if (dp.type == PROP_STR)
-            PR_DEBUG("value: %s", uni_printable(dp.value.dp_str).c_str());
+            PR_DEBUG("value: %s", "***");  // may be a password
         else
             PR_DEBUG("value: %d", dp_number(dp));
     }
