@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "lan/rare_log.h"
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
@@ -25,6 +26,13 @@ LAN_CLUSTER_NODE_S read_node(const cJSON* root, std::string id, int cap, const c
             uint32_t(json_int(root, "lan_ablilty"))};
 }
 
+// Anybody can send such texts at any rate, so what is wrong with one is no error of ours, and
+// only some are logged.
+RareLog& unfit() {
+    static RareLog texts;
+    return texts;
+}
+
 }  // namespace
 
 bool lan_cluster_node_compare(const LAN_CLUSTER_NODE_BRIEF_S& a,
@@ -44,17 +52,16 @@ std::string lan_cluster_node_json_print(const LAN_CLUSTER_NODE_S& node) {
            number(node.lan_ablilty) + '}';
 }
 
-// Anybody can send these texts at any rate, so what is wrong with one is no error of ours.
 int lan_cluster_master_confirm_msg_json2st(const std::string& text, LAN_CLUSTER_NODE_S& out) {
     const JSON_PTR root(cJSON_Parse(text.c_str()));
     if (!root) {
-        PR_DEBUG("ty_cJSON_Parse error:%s", uni_printable(text).c_str());
+        if (unfit().count()) PR_DEBUG("ty_cJSON_Parse error:%s", uni_printable(text).c_str());
         return OPRT_BAD_JSON;
     }
     const std::string id = lan_cluster_node_id(json_string(root.get(), "id"));
     const int cap = json_int(root.get(), "cap", -1);
     if (id.empty() || !is_cap(cap)) {
-        PR_DEBUG("data format error:%s", uni_printable(text).c_str());
+        if (unfit().count()) PR_DEBUG("data format error:%s", uni_printable(text).c_str());
         return LAN_CLS_BAD_FORMAT;
     }
     out = read_node(root.get(), id, cap, "seq");
@@ -71,12 +78,15 @@ std::string lan_cluster_ka_json_print(const LAN_CLUSTER_NODE_S& node, std::strin
 int lan_cluster_udp_search_json2st(const std::string& text, LAN_CLUSTER_NODE_S& out) {
     const JSON_PTR root(cJSON_Parse(text.c_str()));
     if (!root) {
-        PR_DEBUG("udp search data [%s] parse error", uni_printable(text).c_str());
+        if (unfit().count())
+            PR_DEBUG("udp search data [%s] parse error", uni_printable(text).c_str());
         return OPRT_INVALID_PARM;
     }
     const std::string id = lan_cluster_node_id(json_string(root.get(), "gwId"));
     if (id.empty()) {
-        PR_DEBUG("udp search data node has no gwId. omit. data[%s]", uni_printable(text).c_str());
+        if (unfit().count())
+            PR_DEBUG("udp search data node has no gwId. omit. data[%s]",
+                     uni_printable(text).c_str());
         return OPRT_COM_ERROR;
     }
     if (json_int(root.get(), "active") == 0) {

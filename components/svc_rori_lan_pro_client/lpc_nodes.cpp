@@ -127,9 +127,10 @@ bool is_fit_id(const std::string& id) {
 }
 
 int __rori_lan_pro_add_node(uint32_t ip, const std::string& text) {
+    static RareLog omitted;
     const JSON_PTR root(cJSON_Parse(text.c_str()));
     if (!root) {
-        PR_DEBUG("de_data[%s] parse error", uni_printable(text).c_str());
+        if (omitted.count()) PR_DEBUG("de_data[%s] parse error", uni_printable(text).c_str());
         return OPRT_BAD_JSON;
     }
     const LPC_NODE_S heard = {.id = json_string(root.get(), "gwId"),
@@ -138,11 +139,14 @@ int __rori_lan_pro_add_node(uint32_t ip, const std::string& text) {
                               .ip = ip,
                               .active = json_int(root.get(), "active")};
     if (heard.active == 0) {
-        PR_DEBUG("broadcast data unactive node. omit. data[%s]", uni_printable(text).c_str());
+        if (omitted.count())
+            PR_DEBUG("broadcast data unactive node. omit. data[%s]", uni_printable(text).c_str());
         return OPRT_OK;
     }
     if (!is_fit_id(heard.id)) {
-        PR_DEBUG("broadcast data node has no gwId. omit. data[%s]", uni_printable(text).c_str());
+        if (omitted.count())
+            PR_DEBUG("broadcast data node has no gwId. omit. data[%s]",
+                     uni_printable(text).c_str());
         return OPRT_INVALID_PARM;
     }
     const int ret = rori_lan_pro_client_db_update(heard.id, [&](LPC_NODE_S& node) {

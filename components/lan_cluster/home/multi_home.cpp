@@ -199,20 +199,23 @@ void lan_cluster_multi_home_node_update(CLUSTER_S& c, NODE_RECORD_S& node,
                                         const LAN_CLUSTER_NODE_S& heard) {
     const char* id = node.id.c_str();
     if (!node.heard_ms && node.home == LAN_HOME_ST_NONE) {
-        PR_DEBUG("add dev %s. home cap %d. home st %d %s", id, home_cap(heard), node.home,
-                 HOME_NAMES[node.home]);
+        if (c.nodes.records.size() <= STORED_MAX)  // more have been made up, which has no end
+            PR_DEBUG("add dev %s. home cap %d. home st %d %s", id, home_cap(heard), node.home,
+                     HOME_NAMES[node.home]);
         node.ask_cloud = true;
         return c.homes.query.set_by(c.in_s(10, 10));
     }
-    if (home_cap(node) != home_cap(heard))
+    const bool is_ours = node.home == LAN_HOME_ST_SAME;  // others may change as they like
+    if (is_ours && home_cap(node) != home_cap(heard))
         PR_DEBUG("dev %s cap chgn %d to %d", id, home_cap(node), home_cap(heard));
     if (node.seq == heard.seq) return;
 
     // It may have restarted in another home.
-    PR_DEBUG("dev %s [%s] lan seq chgn %d to %d. up %d", id, HOME_NAMES[node.home], int(node.seq),
-             int(heard.seq), node.ask_cloud);
+    if (is_ours)
+        PR_DEBUG("dev %s [%s] lan seq chgn %d to %d. up %d", id, HOME_NAMES[node.home],
+                 int(node.seq), int(heard.seq), node.ask_cloud);
     if (std::exchange(node.ask_cloud, true)) return;
-    if (node.home == LAN_HOME_ST_SAME)
+    if (is_ours)
         c.homes.query.set_by(c.in_s(30, 30));
     else
         c.homes.slow_query.set_by(c.in_s(180, 60));

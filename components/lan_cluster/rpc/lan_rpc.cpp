@@ -8,6 +8,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "lan/lan_frame.h"
 #include "lan/lan_wake.h"
+#include "lan/rare_log.h"
 #include "lan/rori_svc_lan.h"
 #include "lan_cluster/cluster_runner.h"
 #include "lan_cluster/shared_socket.h"
@@ -169,15 +170,18 @@ void receive(STATE_S& st, int fd) {
     }
     PR_TRACE("lan_rpc_recv result %d, ip -> %x, port %d", size, ip, port);
     RPC_PEER_S from = find_peer([ip](const NODE_TABLE_S& nodes) { return nodes.find_by_ip(ip); });
-    if (!has_key(from)) {
-        PR_DEBUG("ip -> %x is not find", ip);
-    } else if (from.ip != ip) {
-        PR_DEBUG("rpc msg from not master. omit. ip:%x Master:%x", ip, from.ip);
-    } else {
+    if (has_key(from) && from.ip == ip) {
         from.port = port;
         // It logs what is wrong, and the sender tries again.
         (void)rpc_base_recv(st.base, from, text_of(std::span(buffer).first(size_t(size))));
+        return;
     }
+    static RareLog strangers;
+    if (!strangers.count()) return;
+    if (has_key(from))
+        PR_DEBUG("rpc msg from not master. omit. ip:%x Master:%x", ip, from.ip);
+    else
+        PR_DEBUG("ip -> %x is not find", ip);
 }
 
 void receive_loop() {

@@ -4,6 +4,8 @@
 #include <poll.h>
 #include <sys/socket.h>
 
+#include <atomic>
+
 #include "lan/gw_ty_lan_frame.h"
 #include "lan/lan_frame.h"
 #include "lan_cluster/cluster_runner.h"
@@ -291,6 +293,26 @@ TEST_F(Sockets, TheTextsOfDataPointsStayOutOfTheLog) {
     const std::lock_guard lock(mtx);
     EXPECT_THAT(log, HasSubstr(R"("24":"***")"));
     EXPECT_THAT(log, testing::Not(HasSubstr("OpenSesame")));
+}
+
+// It lies in memory on most devices.
+TEST_F(Sockets, AStrangerCannotFillTheLog) {
+    static std::atomic<int> lines = 0;
+    ASSERT_EQ(tal_log_set_level(LOG_LEVEL_DEBUG), 0);
+    ASSERT_EQ(tal_log_add_output_term("test", [](std::string_view) { lines++; }), 0);
+    start(LAN_MQ_NODE);
+    follow();
+    const int before = lines;
+    for (int i = 0; i < 1000; i++) {
+        stranger_->message(ZEROS, "IN", 7, "forged");
+        stranger_->announce(i % 2 ? "" : "made-up" + std::to_string(i));
+        if (i % 50 == 0) settle();  // else the sockets' buffers overflow
+    }
+    peer_->message(OWN_KEY, "IN", 1, "last");
+    (void)peer_->take(OWN_KEY, RPC_CMD_RESPONSE);
+    settle();
+    tal_log_del_output_term("test");
+    EXPECT_LT(lines - before, 200);
 }
 
 TEST_F(Sockets, AMasterTakesNothingFromANodeBeforeItHasItsKey) {
