@@ -11,8 +11,9 @@ constexpr uint16_t BASIC = 0x0000, POWER = 0x0001, IDENTIFY = 0x0003, GROUPS = 0
                    SCENES = 0x0005, ON_OFF = 0x0006, LEVEL = 0x0008, OTA = 0x0019, COLOUR = 0x0300,
                    TEMPERATURE = 0x0402, HUMIDITY = 0x0405, ZONE = 0x0500, METERING = 0x0702,
                    ELECTRICAL = 0x0B04, COVERING = 0x0102, THERMOSTAT = 0x0201, FAN = 0x0202;
-constexpr uint8_t BOOL = 0x10, MAP8 = 0x18, MAP16 = 0x19, U8 = 0x20, U16 = 0x21, U48 = 0x25,
-                  S16 = 0x29, ENUM8 = 0x30, ENUM16 = 0x31, OCTETS = 0x41, TEXT = 0x42, EUI = 0xF0;
+constexpr uint8_t NO_DATA = 0x00, BOOL = 0x10, MAP8 = 0x18, MAP16 = 0x19, U8 = 0x20, U16 = 0x21,
+                  U48 = 0x25, S16 = 0x29, ENUM8 = 0x30, ENUM16 = 0x31, OCTETS = 0x41, TEXT = 0x42,
+                  EUI = 0xF0;
 constexpr int FIXED = 0, WRITABLE = 1, REPORTED = 2, HABIT = 4;  // HABIT: only of the maker "_TZ"
 
 struct USUAL_S {
@@ -34,7 +35,7 @@ constexpr USUAL_S USUAL[] = {
     {GROUPS, 0x0000, MAP8, 0, FIXED},                      // it keeps no names
     {SCENES, 0x0004, MAP8, 0, FIXED},                      // nor here
     {ON_OFF, 0x0000, BOOL, 0, REPORTED},                   // on
-    {ON_OFF, 0x4001, U16, 0, WRITABLE | REPORTED},         // 0.1 s until it goes off
+    {ON_OFF, 0x4001, U16, 0, WRITABLE | REPORTED},         // time until it goes off
     {ON_OFF, 0x4002, U16, 0, WRITABLE},                    // 0.1 s to stay off
     {LEVEL, 0x0000, U8, 254, REPORTED},                    // brightness
     {COVERING, 0x0008, U8, 0, REPORTED},                   // percent closed
@@ -110,10 +111,12 @@ std::vector<RADIO_DEVICE_S> make_catalogue() {
          "TS0505B",
          MAINS,
          {{1, 0x010D, {ON_OFF, LEVEL, COLOUR}}},
-         {{{LEVEL, 0xF000}, U16, {0xE8, 0x03}},         // brightness, 0 to 1000
-          {{COLOUR, 0xE000}, U16, {0, 0}},              // colour temperature, 0 to 1000
-          {{COLOUR, 0xE100}, U48, {0, 0, 0, 0, 0, 0}},  // hue, saturation, value
-          {{COLOUR, 0xF000}, ENUM8, {0}},               // work mode
+         {{{LEVEL, 0xF000}, U16, {0xE8, 0x03}},           // brightness, 0 to 1000
+          {{COLOUR, 0x0007}, NO_DATA, {}},                // it has no mireds
+          {{COLOUR, 0xE000}, U16, {0, 0}},                // colour temperature, 0 to 1000
+          {{COLOUR, 0xE100}, U48, {0, 0, 0, 0, 0, 0}},    // hue, saturation, value
+          {{COLOUR, 0xF000}, ENUM8, {0}},                 // work mode
+          {{COLOUR, 0xF102}, OCTETS, {0}, false, false},  // all of these
           {{COLOUR, 0xF003}, OCTETS, {10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}}}},  // scene
         {"curtain",
          "_TZ18_homeblind0000001",

@@ -78,19 +78,31 @@ RADIO_ZCL_E on_switch(RADIO_CALL_S& call) {
 }
 
 // The attribute keeps the time that was asked for until it is over; 0 calls it off.
-RADIO_ZCL_E on_timed_off(RADIO_CALL_S& call) {
+// The standard counts tenths of a second, the maker "_TZ" whole ones.
+void switch_off_after(RADIO_CALL_S& call, uint16_t time) {
     RADIO_NODE_S& node = call.node;
-    const bool only_if_on = call.in.u8() & 1;
-    const uint16_t tenths = call.in.le16();
-    const bool is_on = device_number(node, call.at(RADIO_ON.id));
-    if (only_if_on && !is_on) return ok;
-    switch_to(node, call.endpoint, is_on || tenths);
-    device_store(node, call.at(ON_TIME), tenths);
-    if (tenths == 0 || tenths == 0xFFFF) return ok;
-    node.off_timers[call.endpoint] = node.air->time.after(100 * tenths, [&node, at = call.at(0)] {
+    const int64_t unit_ms = device_has_habits(node) ? 1000 : 100;
+    switch_to(node, call.endpoint, device_number(node, call.at(RADIO_ON.id)) || time);
+    device_store(node, call.at(ON_TIME), time);
+    if (time == 0 || time == 0xFFFF) return;
+    node.off_timers[call.endpoint] = node.air->time.after(unit_ms * time, [&node, at = call.at(0)] {
         switch_to(node, at.endpoint, false);
         device_report(node);
     });
+}
+
+RADIO_ZCL_E on_timed_off(RADIO_CALL_S& call) {
+    const bool only_if_on = call.in.u8() & 1;
+    const uint16_t time = call.in.le16();
+    if (!only_if_on || device_number(call.node, call.at(RADIO_ON.id))) switch_off_after(call, time);
+    return ok;
+}
+
+// The maker's own command for lamps.
+RADIO_ZCL_E on_countdown(RADIO_CALL_S& call) {
+    const uint64_t time_s = call.in.le(4);
+    if (time_s > 0xFFFE) return invalid_value;
+    switch_off_after(call, uint16_t(time_s));
     return ok;
 }
 
@@ -183,6 +195,7 @@ constexpr RADIO_CLUSTER_COMMAND_S COMMANDS[] = {
     {0x0006, 0x01, 0, on_switch},
     {0x0006, 0x02, 0, on_switch},
     {0x0006, 0x42, 5, on_timed_off},
+    {0x0006, 0xF0, 4, on_countdown},
     {0x0008, 0x00, 3, on_level},
     {0x0008, 0x04, 3, on_level},
     {0x0008, 0xF0, 2, on_value<0xF000>},
@@ -209,6 +222,20 @@ RADIO_ATTR_S radio_basic(const RADIO_NODE_S& node, uint16_t id) {
 
 std::span<const RADIO_CLUSTER_COMMAND_S> cluster_commands() {
     return COMMANDS;
+}
+
+// The maker's lamps tell all their values in one.
+void cluster_before_read(RADIO_NODE_S& node, RADIO_ATTR_S at) {
+    constexpr RADIO_ATTR_S LAMP_STATE = {0x0300, 0xF102};
+    constexpr RADIO_ATTR_S PARTS[] = {
+        RADIO_ON, {0x0300, 0xF000}, {0x0300, 0xE100}, {0x0008, 0xF000}, {0x0300, 0xE000}};
+    RADIO_SLOT_S* state = device_slot(node, at);
+    if (!state || at != radio_on_endpoint(LAMP_STATE, at.endpoint)) return;
+    ByteWriter whole;
+    for (const RADIO_ATTR_S& part : PARTS)
+        if (const auto* slot = device_slot(node, radio_on_endpoint(part, at.endpoint)))
+            whole.bytes(slot->value.bytes);
+    state->value.bytes = ByteWriter().u8(uint8_t(whole.size())).bytes(whole.view()).take();
 }
 
 void cluster_written(RADIO_NODE_S& node, RADIO_ATTR_S at) {

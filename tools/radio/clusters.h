@@ -17,6 +17,7 @@ constexpr RADIO_ATTR_S radio_on_endpoint(RADIO_ATTR_S at, uint8_t endpoint) {
 RADIO_ATTR_S radio_basic(const RADIO_NODE_S& node, uint16_t id);  // on the first endpoint
 
 std::span<const RADIO_CLUSTER_COMMAND_S> cluster_commands();
+void cluster_before_read(RADIO_NODE_S& node, RADIO_ATTR_S at);
 void cluster_written(RADIO_NODE_S& node, RADIO_ATTR_S at);
 // Reported together, because one of them alone is no colour.
 void cluster_store_colour(RADIO_NODE_S& node, uint8_t endpoint, uint8_t hue, uint8_t saturation);

@@ -9,7 +9,7 @@ namespace {
 using enum RADIO_ZCL_E;
 
 constexpr uint8_t SET = 0x00, DONE = 0x01, CHANGED = 0x02, QUERY = 0x03, STATE = 0x0A;
-constexpr uint8_t RAW = 0;
+constexpr uint8_t RAW = 0, TEXT = 3;
 constexpr size_t RECORD_HEAD = 4, RECORDS_MAX = 77;  // what one frame of the air has room for
 
 // The second digit of the name holds abilities 4 to 7, and 5 is the sequence.
@@ -67,7 +67,8 @@ std::span<const RADIO_CLUSTER_COMMAND_S> dp_cluster_commands() {
 std::vector<RADIO_SLOT_S*> dp_cluster_values(RADIO_NODE_S& node, uint8_t endpoint) {
     std::vector<RADIO_SLOT_S*> dps;
     for (auto& [at, slot] : node.slots)
-        if (at.cluster == RADIO_DP_CLUSTER && at.endpoint == endpoint && !slot.value.bytes.empty())
+        if (at.cluster == RADIO_DP_CLUSTER && at.endpoint == endpoint &&
+            (!slot.value.bytes.empty() || slot.value.type == TEXT))
             dps.push_back(&slot);
     return dps;
 }

@@ -92,6 +92,7 @@ RADIO_ZCL_E on_read(RADIO_CALL_S& call) {
     ByteWriter out;
     while (call.in.left()) {
         const uint16_t id = call.in.le16();
+        cluster_before_read(call.node, call.at(id));
         ByteWriter record;
         if (const RADIO_SLOT_S* slot = attribute(call, id))
             record.le16(id).u8(0).u8(slot->value.type).bytes(slot->value.bytes);

@@ -146,7 +146,9 @@ TEST_F(RadioDevices, HaveTheirMakersHabits) {
     bind(plug, 0x0006);
     talk(plug, {{0x0006, "11 01 00", {"0006 01 18 02 0A 0000 10 00"}},
                 {0x0006, "11 02 42 00 1400 1400", {"0006 01 18 03 0A 0000 10 01 0140 21 1400"}}});
-    clock_pass(2000);
+    clock_pass(19'000);
+    EXPECT_EQ(heard(), HEXES{});
+    clock_pass(1000);
     EXPECT_EQ(heard(), hexes({"0006 01 18 04 0A 0000 10 00 0140 21 0000"}));
 
     radio_.power(plug, false);
@@ -156,6 +158,18 @@ TEST_F(RadioDevices, HaveTheirMakersHabits) {
                               "0000 01 18 06 0A 0100 20 45 E4FF 20 01"}));
     talk(plug, {{0x0000, "11 03 F0", {"0000 01 18 07 0A FEFF 30 00"}}});
     EXPECT_EQ(radio_.get(plug, {0x0006, 0x0000}), bin("00"));
+}
+
+TEST_F(RadioDevices, ABulbHasItsMakersNumbers) {
+    const std::string bulb = join("bulb");
+    talk(bulb, {{0x0006, "11 01 F0 05000000", {"0006 01 18 01 0A 0000 10 01 0140 21 0500"}},
+                {0x0300, "11 02 E0 2C01", {"0300 01 18 02 0A 00E0 21 2C01"}},
+                {0x0300, "10 03 06 00 0700 21 0000 AA00 0100", {"0300 01 18 03 07 8D 00 0700"}},
+                {0x0300,
+                 "10 04 00 02F1",
+                 {"0300 01 18 04 01 02F1 00 41 0C 01 00 000000000000 E803 2C01"}}});
+    clock_pass(5000);
+    EXPECT_EQ(heard(), hexes({"0006 01 18 03 0A 0000 10 00 0140 21 0000"}));
 }
 
 TEST_F(RadioDevices, NotifyOnlyWhenEnrolled) {
