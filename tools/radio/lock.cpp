@@ -13,6 +13,7 @@
 #include "runtime/uni_codec.h"
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "tools/radio/air.h"
+#include "tools/radio/clusters.h"
 #include "tools/radio/dp_cluster.h"
 #include "tools/radio/role.h"
 
@@ -111,8 +112,18 @@ void catch_up_later(RADIO_NODE_S& node) {
     node.air->time.restart(node.talk.timer, plat_peer_ms(PATIENCE_MS), [&node] { catch_up(node); });
 }
 
+// A gateway takes a lock that keeps quiet for five minutes for dead.
+void show_life(RADIO_NODE_S& node) {
+    constexpr uint16_t EVERY_S = 120;
+    RADIO_SLOT_S* version = device_slot(node, radio_basic(node, RADIO_BASIC_VERSION));
+    if (!version) return;
+    device_configure(*version, {.min_s = 0, .max_s = EVERY_S});
+    device_report(node);
+}
+
 void wake(RADIO_NODE_S& node) {
     node.lock.time = 0;
+    show_life(node);
     catch_up(node);
 }
 

@@ -256,6 +256,14 @@ TEST_F(RadioDevices, SpeakDps) {
     EXPECT_EQ(heard(), hexes({"EF00 01 19 02 02 0001 01010001 00"}));
 }
 
+TEST_F(RadioDevices, ALockShowsThatItLives) {
+    (void)join("lock");
+    clock_pass(119'000);
+    EXPECT_EQ(heard(), HEXES{});
+    clock_pass(1000);
+    EXPECT_THAT(heard(), testing::SizeIs(1));
+}
+
 TEST_F(RadioDevices, ALockTakesItsKeyAndOpensForEachCommand) {
     radio_.stop();
     start({.lock_salt = "homesalt"});
