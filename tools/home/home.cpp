@@ -202,7 +202,8 @@ bool Home::wait_for_gateway(bool with_zigbee) {
         return wait_for([] { return StandInInstaller(LAN_NAMESPACE).connect(GATEWAY_IP) == 0; }) &&
                has_zigbee();
     if (!gateway.wait_log(GATEWAY_STARTED)) return false;
-    return cloud.is_on() ? wait_for_cloud_session() : wait_for_phone_service(cloud) && has_zigbee();
+    return (cloud.is_on() ? wait_for_cloud_session() : wait_for_phone_service(cloud)) &&
+           has_zigbee();
 }
 
 bool Home::call_installer(bool in_mode) {

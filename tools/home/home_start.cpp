@@ -10,8 +10,12 @@ bool start_with_panel(Home& home, const HOME_START_S& how, std::ostream& out) {
     if (!panel || !home.gateway.start(how.master, true) || !panel->program.start(how.kembr, true))
         return false;
     const TOPICS topics = home_commands(home);
-    return command_run(topics, {"bind", "gw"}, out, std::cerr) == 0 && home.wait_for_code(*panel) &&
-           command_run(topics, {"bind", "panel"}, out, std::cerr) == 0;
+    if (command_run(topics, {"bind", "gw"}, out, std::cerr) != 0 || !home.wait_for_code(*panel) ||
+        command_run(topics, {"bind", "panel"}, out, std::cerr) != 0)
+        return false;
+    // Devices of an earlier run obey a moment after the gateway is back in the cloud.
+    const bool has_devices = !home.radio.state().devices.empty();
+    return !has_devices || home_wait_for_zigbee(home.gateway);
 }
 
 bool start_site(Home& home, const HOME_START_S& how) {
