@@ -13,6 +13,7 @@
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "smart_frame/dp_model.h"
+#include "storage/rcd_db.h"
 #include "subdev/cloud/subdev_answer.h"
 #include "subdev/cloud/subdev_http.h"
 #include "subdev/cloud/subdev_list.h"
@@ -145,11 +146,17 @@ enum class TRY_E {
     over,
 };
 
+int ask_cloud(const DEV_IF_S& dev, JSON_PTR& answer) {
+    // On disk first: after a power cut the cloud must not have a device that is lost here.
+    if (const int ret = rcd_db_save_all(); ret != 0) return ret;
+    return dev.tp == DEV_TYPE_BT ? http_ble_mesh_join_v20(dev, answer)
+                                 : http_device_bind_v46(dev, answer);
+}
+
 TRY_E try_bind(const SUBDEV_NODE_PTR& node, const DEV_IF_S& dev) {
     subdev_hb_ol_set_rept_stat(*node, SUBDEV_REPT_SENT);
     JSON_PTR answer;
-    int ret = dev.tp == DEV_TYPE_BT ? http_ble_mesh_join_v20(dev, answer)
-                                    : http_device_bind_v46(dev, answer);
+    int ret = ask_cloud(dev, answer);
     if (ret == OPRT_API_SUB_NODE) {
         PR_NOTICE("Subdev in election,del dev:%s.", dev.id.c_str());
         (void)gw_subdev_unbind(node);  // logged there

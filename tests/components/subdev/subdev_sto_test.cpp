@@ -138,6 +138,22 @@ TEST(SubdevPowerCut, InABind) {
     });
 }
 
+TEST(SubdevPowerCut, WhileTheCloudBindsADevice) {
+    const TempDir dir;
+    const auto join = [&] {
+        boot(dir.path());
+        go_online();
+        world.answers[API_BIND] = [](const cJSON*) -> ANSWER_S { _exit(STORE_FAULT_EXIT); };
+        ASSERT_EQ(ask_bind("d1"), 0);
+        pass(100);
+    };
+    EXPECT_FALSE(one_life(join));
+    one_life([&] {
+        boot(dir.path());
+        EXPECT_THAT(ids_of(SUBDEV_NOT_BOUND), ElementsAre("d1")) << "it is bound again";
+    });
+}
+
 TEST(SubdevPowerCut, InADeletionOrARebind) {
     const auto prepare = [] {
         add_device("d1", "s1");
