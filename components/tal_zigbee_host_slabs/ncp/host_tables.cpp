@@ -4,6 +4,7 @@
 #include <iterator>
 #include <optional>
 
+#include "platform/zigbee/events.h"
 #include "runtime/tal_log.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
 
@@ -11,10 +12,22 @@ namespace {
 
 using DEVICES = std::vector<TAL_ZG_DEVICE_TABLE_S>;
 
+constexpr int64_t SAVE_AGAIN_MS = 60'000;
+
 // What the file holds, as far as we know.
 std::optional<DEVICES>& saved() {
     static auto* devices = new std::optional<DEVICES>;
     return *devices;
+}
+
+// What the disk has refused is known until the next start, and never again. So both
+// tables are tried; what is on disk already costs no write.
+void save_again_later() {
+    static auto* event = new ZB_EVENT_S{[] {
+        deviceTableSave();
+        iasZoneTableSave();
+    }};
+    if (!event->due_ms) zb_event_start(*event, SAVE_AGAIN_MS);
 }
 
 DEVICES stored_fields(DEVICES devices) {
@@ -64,7 +77,7 @@ void deviceTableSave() {
     saved().reset();
     if (const int ret = save(records)) {
         PR_ERR("the device table is not saved: %d", ret);
-        return;
+        return save_again_later();
     }
     saved() = std::move(stored);
 }
@@ -78,8 +91,10 @@ void deviceTableLoad() {
 }
 
 void iasZoneTableSave() {
-    if (const int ret = zb_call(host_operate_cbs().iaszone_table_save, iasZoneTableToRecords()))
-        PR_ERR("the zone table is not saved: %d", ret);
+    const int ret = zb_call(host_operate_cbs().iaszone_table_save, iasZoneTableToRecords());
+    if (ret == 0) return;
+    PR_ERR("the zone table is not saved: %d", ret);
+    save_again_later();
 }
 
 void iasZoneTableLoad() {

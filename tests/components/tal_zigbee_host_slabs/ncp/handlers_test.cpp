@@ -137,7 +137,7 @@ TEST_F(Handlers, SaveTheDeviceTableOnlyWhenItHasChanged) {
     const auto save = std::exchange(host_operate_cbs().device_table_save, [](auto) { return -1; });
     zb_device_remove(zb_device_by_node(0x4321)->eui64);
     host_operate_cbs().device_table_save = save;
-    deviceTableSave();  // makes up for the failed one
+    pass(60'000);  // makes up for the failed one
     ASSERT_THAT(saved_devices, SizeIs(1));
 
     saved_devices.resize(1200, saved_devices[0]);
