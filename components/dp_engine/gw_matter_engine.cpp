@@ -167,9 +167,8 @@ int gw_matter_engine_init(std::string_view trans_file_sto_path, int trans_file_s
         return OPRT_INVALID_PARM;
     }
     if (state().started.exchange(true)) return 0;
-    TAL_THREAD_HANDLE thread;
-    const int ret = tal_thread_create_and_start(
-        thread, {}, {}, [param] { __dp_engine_init_task(param); }, {10240, 2, "dp_eng_init_task"});
+    const int ret =
+        tal_thread_start({10240, 2, "dp_eng_init_task"}, [param] { __dp_engine_init_task(param); });
     if (ret != 0) PR_ERR("start __dp_engine_init_task thread fails %d", ret);
     return ret;
 }

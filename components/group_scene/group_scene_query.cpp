@@ -249,8 +249,7 @@ int group_scene_query_init() {
     if (std::exchange(st.started, true)) return 0;
     lock.unlock();
 
-    TAL_THREAD_HANDLE thread;
-    const int ret = tal_thread_create_and_start(thread, {}, {}, run, {4096, 3, "grp_sce"});
+    const int ret = tal_thread_start({4096, 3, "grp_sce"}, run);
     if (ret == 0) return 0;
     PR_ERR("start thread fails %d", ret);
     lock.lock();

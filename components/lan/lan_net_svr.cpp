@@ -123,9 +123,8 @@ int lan_net_svr_init() {
         return OPRT_COM_ERROR;
     }
     if (st.started.exchange(true)) return OPRT_OK;
-    TAL_THREAD_HANDLE thread;  // runs until the process ends
-    const int ret = tal_thread_create_and_start(
-        thread, {}, {}, lan_nsvr, {.stack_size = 4096, .priority = 4, .name = "lan_nsvr"});
+    const int ret =
+        tal_thread_start({.stack_size = 4096, .priority = 4, .name = "lan_nsvr"}, lan_nsvr);
     if (ret != OPRT_OK) {
         PR_ERR("CreateAndStart error:%d", ret);
         st.started = false;

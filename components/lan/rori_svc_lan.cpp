@@ -160,9 +160,7 @@ int start(STATE_S& st) {
         (void)ty_subscribe_event(event.name, SUBSCRIBER, event.handle);  // can't fail
     const int ret = lan_broadcast_start(lan_svc_settings().broadcast_period_s);
     if (ret != OPRT_OK) return ret;
-    TAL_THREAD_HANDLE thread;  // ends by itself
-    return tal_thread_create_and_start(thread, {}, {}, lpc_task,
-                                       {.stack_size = 4096, .priority = 3, .name = "lpc_task"});
+    return tal_thread_start({.stack_size = 4096, .priority = 3, .name = "lpc_task"}, lpc_task);
 }
 
 // --- options

@@ -74,10 +74,8 @@ int tkl_wifi_station_get_status(int& status) {
 
 int tkl_wifi_init(std::function<void(int state, int argument)> tell) {
     if (!tell) return OPRT_INVALID_PARM;
-    TAL_THREAD_HANDLE thread;  // runs until the process ends
-    const int ret = tal_thread_create_and_start(
-        thread, {}, {}, [tell = std::move(tell)] { watch_station(tell); },
-        {.stack_size = 4096, .priority = 3, .name = "status_cs"});
+    const int ret = tal_thread_start({.stack_size = 4096, .priority = 3, .name = "status_cs"},
+                                     [tell = std::move(tell)] { watch_station(tell); });
     if (ret != OPRT_OK) port_print("create status_cs thread failed\n");
     return ret == OPRT_OK ? OPRT_OK : OPRT_COM_ERROR;
 }

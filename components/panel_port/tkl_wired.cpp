@@ -58,9 +58,8 @@ int tkl_wired_get_status(int& status) {
 
 int tkl_wired_watch_status(TKL_WIRED_STATUS_CB cb) {
     if (!cb) return OPRT_INVALID_PARM;
-    TAL_THREAD_HANDLE thread;  // runs until the process ends
-    return tal_thread_create_and_start(thread, {}, {}, [cb = std::move(cb)] { watch(cb); },
-                                       {.stack_size = 4096, .priority = 3, .name = "wired_status"});
+    return tal_thread_start({.stack_size = 4096, .priority = 3, .name = "wired_status"},
+                            [cb = std::move(cb)] { watch(cb); });
 }
 
 int tkl_wired_get_ip(TKL_WIRED_IP_S& ip) {

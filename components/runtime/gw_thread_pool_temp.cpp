@@ -103,10 +103,8 @@ int start_thread(TEMP_POOL_S& pool, TEMP_THREAD_S& thread) {
     const int ret = tal_workq_init_delayed(
         WORKQ_SYSTEM, [&pool, &thread] { check_long_run(pool, thread); }, thread.watch);
     if (ret != 0) return ret;
-    TAL_THREAD_HANDLE unused;
-    return tal_thread_create_and_start(unused, nullptr, nullptr,
-                                       [&pool, &thread] { serve_handles(pool, thread); },
-                                       {8192, 2, "gw_pool_tmp" + std::to_string(thread.index)});
+    return tal_thread_start({8192, 2, "gw_pool_tmp" + std::to_string(thread.index)},
+                            [&pool, &thread] { serve_handles(pool, thread); });
 }
 
 int add_thread(TEMP_POOL_S& pool, std::unique_lock<std::mutex>& lock) {

@@ -115,9 +115,7 @@ TIMER_PTR take_expired(STATE_S& st, int64_t now_ms) {
 }
 
 int start_thread() {
-    TAL_THREAD_HANDLE thread;
-    return tal_thread_create_and_start(thread, nullptr, nullptr, run_timers,
-                                       {.stack_size = 4096, .priority = 5, .name = "sys_timer"});
+    return tal_thread_start({.stack_size = 4096, .priority = 5, .name = "sys_timer"}, run_timers);
 }
 
 }  // namespace

@@ -202,6 +202,11 @@ int tal_thread_create_and_start(TAL_THREAD_HANDLE& out, std::function<void()> en
     return 0;
 }
 
+int tal_thread_start(const THREAD_CFG_S& cfg, std::function<void()> body) {
+    TAL_THREAD_HANDLE unused;
+    return tal_thread_create_and_start(unused, nullptr, nullptr, std::move(body), cfg);
+}
+
 int tal_thread_delete(const TAL_THREAD_HANDLE& thread) {
     if (!thread) {
         PR_ERR("Para null");

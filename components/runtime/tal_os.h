@@ -67,6 +67,8 @@ using TAL_THREAD_HANDLE = std::shared_ptr<TAL_THREAD_S>;
 int tal_thread_create_and_start(TAL_THREAD_HANDLE& out, std::function<void()> enter,
                                 std::function<void()> exit, std::function<void()> body,
                                 const THREAD_CFG_S& cfg);
+// For one that nobody has to find again: it ends by itself, or with the process.
+int tal_thread_start(const THREAD_CFG_S& cfg, std::function<void()> body);
 // Asks the thread to stop and does not wait: its function has to look at the
 // state and return. -1 before the thread has started its function.
 int tal_thread_delete(const TAL_THREAD_HANDLE& thread);

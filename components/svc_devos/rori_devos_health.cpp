@@ -198,8 +198,7 @@ int start(uint32_t detect_s) {
     int ret = ty_subscribe_event("health.alert", "health_monitor", on_alert);
     if (ret == 0) ret = ty_subscribe_event("dev.reboot.ack", "health_monitor", on_reboot_ack);
     if (ret == 0) ret = add_built_in(detect_s);
-    TAL_THREAD_HANDLE thread;
-    if (ret == 0) ret = tal_thread_create_and_start(thread, {}, {}, monitor, THREAD_CFG);
+    if (ret == 0) ret = tal_thread_start(THREAD_CFG, monitor);
     return ret;
 }
 

@@ -116,9 +116,8 @@ int start_thread() {
         if (!state().started || state().running || !any_waiting(state())) return OPRT_OK;
         state().running = true;
     }
-    TAL_THREAD_HANDLE thread;
-    const int ret = tal_thread_create_and_start(
-        thread, {}, {}, run, {.stack_size = 4096, .priority = 4, .name = "gw_upload_attach"});
+    const int ret =
+        tal_thread_start({.stack_size = 4096, .priority = 4, .name = "gw_upload_attach"}, run);
     if (ret == OPRT_OK) return OPRT_OK;
     PR_ERR("CreateAndStart err: %d", ret);
     const std::lock_guard lock(state().mtx);

@@ -144,9 +144,7 @@ int on_log_query(cJSON* /*request*/) {
     if (!cloud_operation_pull_log_enabled()) return OPRT_NOT_SUPPORTED;
     STATE_S& st = state();
     if (st.is_uploading.exchange(true)) return OPRT_OK;  // they are on their way
-    TAL_THREAD_HANDLE thread;
-    const int ret =
-        tal_thread_create_and_start(thread, {}, {}, upload_logs, {STACK_SIZE, 1, "log_upload"});
+    const int ret = tal_thread_start({STACK_SIZE, 1, "log_upload"}, upload_logs);
     if (ret != OPRT_OK) st.is_uploading = false;
     return ret;
 }

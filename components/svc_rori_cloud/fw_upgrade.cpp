@@ -243,9 +243,7 @@ int rori_svc_upgrade_start(std::string_view dev_id, const FW_UG_S& info, GET_FIL
     job->max_block = max_block;
 
     count_download(job->own, 1);
-    TAL_THREAD_HANDLE thread;
-    const int ret = tal_thread_create_and_start(thread, {}, {}, [job] { run(*job); },
-                                                {STACK_SIZE, 1, "dev_upgrade_func"});
+    const int ret = tal_thread_start({STACK_SIZE, 1, "dev_upgrade_func"}, [job] { run(*job); });
     if (ret != OPRT_OK) count_download(job->own, -1);
     return ret;
 }

@@ -221,8 +221,7 @@ int gw_reli_http_report_init() {
         if (st.started) return OPRT_OK;
         st.started = true;
     }
-    TAL_THREAD_HANDLE thread;
-    return tal_thread_create_and_start(thread, {}, {}, run, {STACK_SIZE, 1, "reli_http"});
+    return tal_thread_start({STACK_SIZE, 1, "reli_http"}, run);
 }
 
 int gw_reli_http_report_data(RELI_HTTP_SEND_CB send, uint32_t max_attempts, size_t data_bytes) {

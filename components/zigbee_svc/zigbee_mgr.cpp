@@ -72,11 +72,6 @@ void wait_until(auto ready) {
     st.changed.wait(lock, [&] { return ready(st); });
 }
 
-int start_thread(const THREAD_CFG_S& cfg, std::function<void()> body) {
-    TAL_THREAD_HANDLE thread;
-    return tal_thread_create_and_start(thread, {}, {}, std::move(body), cfg);
-}
-
 // --- the host
 
 // The child of a run that was killed a moment ago may not have died yet.
@@ -120,7 +115,7 @@ int __zigbee_srv_intf_init(const ZB_HOST_CFG_S& cfg) {
     const STEP_S steps[] = {
         {"CreateAndStart err: ",
          [&] {
-             return start_thread({8192, 5, "zb_host_thrd"}, run_host);
+             return tal_thread_start({8192, 5, "zb_host_thrd"}, run_host);
          }},
         {"delay_queue_init err: ", normal_queue_init},
         {"slow_queue_init err: ", gw_msg_queue_slow_init},
@@ -194,7 +189,8 @@ void rori_zigbee_init_commplete_process() {
 
 int rori_zigbee_commplete_init() {
     const int ret = gw_event_subscribe(GW_EVT_SUB_RUN, "zigbee_mgr", __gw_evt_cb_srv_start);
-    return ret != 0 ? ret : start_thread({8192, 3, "zb_init"}, rori_zigbee_init_commplete_process);
+    return ret != 0 ? ret
+                    : tal_thread_start({8192, 3, "zb_init"}, rori_zigbee_init_commplete_process);
 }
 
 }  // namespace

@@ -102,9 +102,7 @@ int engr_lan_pro_cntl_init() {
     int ret = server().ok() ? engr_lan_discovery_start() : OPRT_COM_ERROR;
     if (ret == 0) {
         PR_DEBUG("RORI Mode, start RORI thread to listen Lan");
-        TAL_THREAD_HANDLE thread;  // runs as long as the process
-        ret = tal_thread_create_and_start(thread, {}, {}, __lpc_task,
-                                          {.stack_size = 2048, .priority = 3, .name = "lpc_task"});
+        ret = tal_thread_start({.stack_size = 2048, .priority = 3, .name = "lpc_task"}, __lpc_task);
         if (ret != 0) PR_ERR("start thread fails %d", ret);
     }
     inited = ret == 0;

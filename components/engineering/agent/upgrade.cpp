@@ -362,10 +362,9 @@ int engr_lan_ug_start_download(std::string_view dev_id, const FW_UG_S& info, GET
     job.fw_type = st.current.fw_type;
     lock.unlock();
 
-    TAL_THREAD_HANDLE thread;  // ends by itself
-    const int ret = tal_thread_create_and_start(
-        thread, {}, {}, [job = std::move(job)] { __lan_gw_upgrade_thread_func(job); },
-        {.stack_size = 3072, .priority = 2, .name = "gw_lan_upgrade_func"});
+    const int ret =
+        tal_thread_start({.stack_size = 3072, .priority = 2, .name = "gw_lan_upgrade_func"},
+                         [job = std::move(job)] { __lan_gw_upgrade_thread_func(job); });
     if (ret == 0) return 0;
     PR_ERR("create thread error");
     lock.lock();

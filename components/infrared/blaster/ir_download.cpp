@@ -106,9 +106,8 @@ void start(IR_REMOTE_S& remote) {
         while (ir_service_post([fetched] { finish(fetched); }) != OPRT_OK)
             tal_system_sleep(SOON_MS);
     };
-    TAL_THREAD_HANDLE thread;
     const THREAD_CFG_S cfg = {4096, 2, "ir_dl_" + std::to_string(st.threads)};
-    if (tal_thread_create_and_start(thread, {}, {}, run, cfg) != OPRT_OK) finish({});
+    if (tal_thread_start(cfg, run) != OPRT_OK) finish({});
 }
 
 void schedule() {

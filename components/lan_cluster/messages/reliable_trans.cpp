@@ -112,10 +112,8 @@ int no_peer(std::unique_lock<std::mutex>& lock, const std::string& peer_id) {
 }  // namespace
 
 int lan_msg_reli_trans_init(std::function<void(const std::string& peer_id)> on_silent) {
-    TAL_THREAD_HANDLE thread;  // runs until the process ends
-    const int ret = tal_thread_create_and_start(
-        thread, {}, {}, [on_silent = std::move(on_silent)] { send_loop(on_silent); },
-        {.stack_size = 4096, .priority = 4, .name = "lan_msg_send"});
+    const int ret = tal_thread_start({.stack_size = 4096, .priority = 4, .name = "lan_msg_send"},
+                                     [on_silent = std::move(on_silent)] { send_loop(on_silent); });
     if (ret != OPRT_OK) PR_ERR("CreateAndStart error:%d", ret);
     return ret;
 }

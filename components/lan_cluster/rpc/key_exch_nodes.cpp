@@ -151,9 +151,8 @@ int lan_key_exch_nodeA_init(STATE_S& st) {
     const auto loop = [&st] {
         for (;;) node_a_round(st);
     };
-    TAL_THREAD_HANDLE thread;  // runs until the process ends
-    const int ret = tal_thread_create_and_start(
-        thread, {}, {}, loop, {.stack_size = 4096, .priority = 4, .name = "lan_key_exch"});
+    const int ret =
+        tal_thread_start({.stack_size = 4096, .priority = 4, .name = "lan_key_exch"}, loop);
     if (ret != OPRT_OK) PR_ERR("CreateAndStart error:%d", ret);
     lock.lock();
     st.has_thread = ret == OPRT_OK;

@@ -219,9 +219,8 @@ int lan_rpc_event_lan_link(void*) {
 
 int lan_rpc_init() {
     if (!state().wake.ok()) return OPRT_COM_ERROR;
-    TAL_THREAD_HANDLE thread;  // runs until the process ends
-    const int ret = tal_thread_create_and_start(
-        thread, {}, {}, receive_loop, {.stack_size = 4096, .priority = 4, .name = "lan_rpc"});
+    const int ret =
+        tal_thread_start({.stack_size = 4096, .priority = 4, .name = "lan_rpc"}, receive_loop);
     if (ret != OPRT_OK) {
         PR_ERR("tal_thread_create_and_start error %d", ret);
         return ret;

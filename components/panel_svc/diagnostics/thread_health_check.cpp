@@ -189,9 +189,8 @@ bool set_started(bool started) {  // gives what it was
 
 int thread_health_check_core_init() {
     if (set_started(true)) return OPRT_OK;
-    TAL_THREAD_HANDLE thread;  // runs until the process ends
-    const int ret = tal_thread_create_and_start(
-        thread, {}, {}, check_for_ever, {.stack_size = 4096, .priority = 4, .name = "thr_hth_chk"});
+    const int ret = tal_thread_start({.stack_size = 4096, .priority = 4, .name = "thr_hth_chk"},
+                                     check_for_ever);
     if (ret == OPRT_OK) return ret;
     PR_ERR("CreateAndStart error %d", ret);
     set_started(false);

@@ -82,8 +82,7 @@ void run() {
 }  // namespace
 
 int hb_sweep_start() {
-    TAL_THREAD_HANDLE thread;
-    return tal_thread_create_and_start(thread, {}, {}, run, {4096, 3, "heartbeat"});
+    return tal_thread_start({4096, 3, "heartbeat"}, run);
 }
 
 HB_STEP_S HbSweep::step(int64_t now_ms) {

@@ -315,9 +315,8 @@ int ApServer::start(uint32_t ip, DELIVER_CB deliver) {
         Task(ip, deliver, stop).run();
         ended->set_value();
     };
-    TAL_THREAD_HANDLE thread;  // ends by itself
-    const int ret = tal_thread_create_and_start(
-        thread, {}, {}, body, {.stack_size = 3584, .priority = 5, .name = "TCP_ap_v4"});
+    const int ret =
+        tal_thread_start({.stack_size = 3584, .priority = 5, .name = "TCP_ap_v4"}, body);
     if (ret != OPRT_OK) PR_ERR("start thread fails %d", ret);
     if (ret == OPRT_OK) ended_ = std::move(future);
     return ret;

@@ -89,10 +89,8 @@ int tkl_wired_watch_status(TKL_WIRED_STATUS_CB cb) {
     if (!cb) return OPRT_INVALID_PARM;
     static std::atomic_flag watched;
     if (watched.test_and_set()) return 0;
-    TAL_THREAD_HANDLE thread;  // runs until the process ends
-    const int ret =
-        tal_thread_create_and_start(thread, {}, {}, [cb = std::move(cb)] { watch(cb); },
-                                    {.stack_size = 4096, .priority = 3, .name = "wired_status"});
+    const int ret = tal_thread_start({.stack_size = 4096, .priority = 3, .name = "wired_status"},
+                                     [cb = std::move(cb)] { watch(cb); });
     if (ret != 0) watched.clear();  // the next call may have more luck
     return ret;
 }
