@@ -1,10 +1,10 @@
 #include "subdev/subdev_sto.h"
 
 #include <algorithm>
-#include <cctype>
 #include <mutex>
 #include <vector>
 
+#include "runtime/hex_text.h"
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"
@@ -312,8 +312,7 @@ int subdev_sto_encrypt_read(std::string_view id, SUBDEV_ENCRYPT_KEY& key) {
 
     const JSON_PTR root(cJSON_Parse(text.c_str()));
     const std::string hex = json_string(root.get(), "key");
-    const auto is_digit = [](unsigned char c) { return std::isxdigit(c) != 0; };
-    if (hex.size() != 2 * key.size() || !std::ranges::all_of(hex, is_digit)) {
+    if (hex.size() != 2 * key.size() || !is_hex_text(hex)) {
         PR_ERR("json parse fails %.*s", int(id.size()), id.data());
         return OPRT_BAD_JSON;
     }

@@ -9,6 +9,7 @@
 #include "engineering/engr_callbacks.h"
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/bytes.h"
+#include "runtime/hex_text.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_wait.h"
 #include "runtime/sw_timer.h"
@@ -133,9 +134,8 @@ std::optional<ENGR_UG_DESC_S> read_description(const ENGR_REQUEST_S& request) {
     const auto size = request.number("fileSize", 1, UINT32_MAX);
     const ENGR_UG_DESC_S desc = {request.string("swVer"), uint32_t(size.value_or(0)),
                                  request.string("fileMd5")};
-    const auto is_hex = [](unsigned char digit) { return std::isxdigit(digit) != 0; };
     if (!size || desc.soft_ver.empty() || desc.soft_ver.size() > VERSION_LEN ||
-        desc.file_md5.size() != MD5_DIGITS || !std::ranges::all_of(desc.file_md5, is_hex))
+        desc.file_md5.size() != MD5_DIGITS || !is_hex_text(desc.file_md5))
         return std::nullopt;
     PR_DEBUG("file size:%u", unsigned(desc.file_size));
     return desc;

@@ -1,7 +1,6 @@
 #include "rori_z3/join/window.h"
 
 #include <algorithm>
-#include <cctype>
 #include <set>
 
 #include "gw_cntl/gw_event.h"
@@ -10,6 +9,7 @@
 #include "rori_z3/needs.h"
 #include "rori_z3/report/dp_report.h"
 #include "rori_z3/z3_work.h"
+#include "runtime/hex_text.h"
 #include "runtime/json_find.h"
 #include "runtime/json_ptr.h"
 #include "runtime/plat_clock.h"
@@ -279,7 +279,7 @@ int rori_z3_hex_str_to_bin(std::string_view text, std::span<uint8_t> out) {
                out.size());
         return OPRT_INVALID_PARM;
     }
-    if (!std::ranges::all_of(text, [](unsigned char digit) { return std::isxdigit(digit); })) {
+    if (!is_hex_text(text)) {
         PR_ERR("str2hex error, invalid character in identifier");
         return OPRT_INVALID_PARM;
     }

@@ -9,6 +9,7 @@
 #include <sstream>
 #include <utility>
 
+#include "runtime/hex_text.h"
 #include "runtime/bytes.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"
@@ -119,8 +120,7 @@ public:
 
     void bytes(std::span<uint8_t> out) {
         const std::string digits = value();
-        ok_ = ok_ && digits.size() == 2 * out.size() &&
-              std::ranges::all_of(digits, [](uint8_t c) { return std::isxdigit(c) != 0; });
+        ok_ = ok_ && digits.size() == 2 * out.size() && is_hex_text(digits);
         if (ok_) std::ranges::copy(uni_ascs_to_hex(digits), out.begin());
     }
 
