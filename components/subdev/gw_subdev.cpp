@@ -4,7 +4,6 @@
 #include <span>
 
 #include "gw_cntl/gw_cntl.h"
-#include "runtime/event_bus.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_random.h"
 #include "subdev/cloud/subdev_bind.h"
@@ -86,11 +85,6 @@ int run(std::span<const STEP> steps) {
     return 0;
 }
 
-void publish(const char* event, std::string_view id, int value) {
-    SUBDEV_EVENT_S data = {std::string(id), value};
-    (void)ty_publish_event(event, &data);  // subscribers log their own failures
-}
-
 void mark_cache() {
     if (get_gw_nw_stat() == NET_CLOUD)
         logged(http_gw_cache_mark_publish());
@@ -150,10 +144,10 @@ int gw_subdev_reg_mgr_cbs(const GW_SUBDEV_MGR_CBS_S& cbs) {
     GW_SUBDEV_MGR_CBS_S wrapped = cbs;
     wrapped.dev_del = [app = cbs.dev_del](std::string_view id, int kind) {
         if (app) app(id, kind);
-        publish(SUBDEV_EVT_DEL, id, kind);
+        subdev_event_publish(SUBDEV_EVT_DEL, id, kind);
     };
     wrapped.dev_bind_ifm = [app = cbs.dev_bind_ifm](std::string_view id, int result) {
-        publish(SUBDEV_EVT_BIND_RET, id, result);
+        subdev_event_publish(SUBDEV_EVT_BIND_RET, id, result);
         return app ? app(id, result) : 0;
     };
     state().mgr_cbs = std::move(wrapped);

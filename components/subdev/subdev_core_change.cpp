@@ -9,7 +9,6 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
-#include "runtime/event_bus.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "storage/rcd_db.h"
@@ -21,11 +20,6 @@
 namespace {
 
 using CNTL_PTR = std::shared_ptr<DEV_CNTL_S>;
-
-void publish(const char* event, std::string_view id) {
-    SUBDEV_EVENT_S data = {std::string(id)};
-    (void)ty_publish_event(event, &data);  // subscribers log their own failures
-}
 
 // --- records
 
@@ -194,7 +188,7 @@ int change_node(const SUBDEV_NODE_PTR& node, const std::function<int(SUBDEV_REGI
 
 int remove_if_there(const SUBDEV_NODE_PTR& node, std::string_view id) {
     PR_DEBUG("del node %.*s", int(id.size()), id.data());
-    publish(SUBDEV_EVT_UNBIND, id);
+    subdev_event_publish(SUBDEV_EVT_UNBIND, id);
     SUBDEV_REGISTRY_S& st = subdev_registry();
     SUBDEV_NODE_PTR found;
     const std::lock_guard change(st.change_mtx);
@@ -231,7 +225,7 @@ int subdev_core_create_node(const DEV_IF_S& dev, const SUBDEV_PREPARE_CB& prepar
 
 int subdev_core_renew_node(const DEV_IF_S& dev, const SUBDEV_PREPARE_CB& prepare) {
     PR_DEBUG("del node %s", dev.id.c_str());
-    publish(SUBDEV_EVT_UNBIND, dev.id);
+    subdev_event_publish(SUBDEV_EVT_UNBIND, dev.id);
     return create(dev, nullptr, prepare, CREATE_E::renew);
 }
 
@@ -283,7 +277,7 @@ int subdev_core_bind_node(const SUBDEV_NODE_PTR& node, CNTL_PTR cntl, std::strin
         link(st, node);
         return 0;
     });
-    if (ret == 0) publish(SUBDEV_EVT_BIND, node->id);
+    if (ret == 0) subdev_event_publish(SUBDEV_EVT_BIND, node->id);
     return ret;
 }
 

@@ -3,12 +3,20 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
+
+#include "runtime/event_bus.h"
 
 struct SUBDEV_EVENT_S {
     std::string id;
     int value = 0;
 };
+inline void subdev_event_publish(const char* event, std::string_view id, int value = 0) {
+    SUBDEV_EVENT_S data = {std::string(id), value};
+    (void)ty_publish_event(event, &data);  // subscribers log their own failures
+}
+
 // The device is bound and on disk.
 constexpr char SUBDEV_EVT_BIND[] = "dev.bind";
 // Its node, if there is one, is about to be deleted: also by a rebind.

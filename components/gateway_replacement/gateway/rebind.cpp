@@ -18,7 +18,6 @@
 namespace {
 
 constexpr size_t IDS_PER_PASS = 10;
-constexpr uint8_t ATTEMPTS_MAX = 3;
 constexpr int FAILURES_MAX = 18;
 constexpr int64_t PASS_MS = 1000;
 constexpr int64_t AFTER_BIND_MS = 200;
@@ -143,7 +142,7 @@ bool subdev_flt_rpl_node_bind(const SUBDEV_NODE_PTR& node, std::string_view sche
         PR_DEBUG("product_key:%s.", uni_printable(dev->pk).c_str());
         return true;
     }
-    attempts_of(node) = ATTEMPTS_MAX;
+    attempts_of(node) = SUBDEV_FAILURES_MAX;
     if (node->dev_if()->tp != DEV_TYPE_BT)
         LOG_CALL(subdev_core_sto_if_update(node, [](DEV_IF_S& dev) { dev.sync = false; }));
     return false;
@@ -178,13 +177,6 @@ int bind_from_details(NODES& pending, bool& bound_any) {
     return 0;
 }
 
-bool give_up(const SUBDEV_NODE_PTR& node) {
-    if (attempts_of(node) < ATTEMPTS_MAX) return false;
-    PR_NOTICE("dev_if.id:%s,try 3 times,return.", node->id.c_str());
-    (void)gw_subdev_unbind(node);  // logged there
-    return true;
-}
-
 SUBDEV_DELAY subdev_flt_rpl_sync_pass() {
     if (abandoned) return {};
     NODES pending = waiting_nodes();
@@ -193,7 +185,8 @@ SUBDEV_DELAY subdev_flt_rpl_sync_pass() {
         return end_sync(0);
     }
     pending.resize(std::min(pending.size(), IDS_PER_PASS));
-    std::erase_if(pending, give_up);
+    std::erase_if(pending,
+                  [](const auto& node) { return subdev_give_up(node, attempts_of(node)); });
     if (pending.empty()) return PASS_MS;
 
     for (const SUBDEV_NODE_PTR& node : pending) subdev_hb_ol_set_rept_stat(*node, SUBDEV_REPT_SENT);

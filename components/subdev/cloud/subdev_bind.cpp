@@ -6,7 +6,6 @@
 #include <mutex>
 
 #include "gw_cntl/gw_cntl.h"
-#include "runtime/event_bus.h"
 #include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
@@ -95,8 +94,7 @@ int create_or_renew(const DEV_IF_S& dev) {
     const int ret = subdev_core_create_node(dev);
     if (ret != OPRT_SUBDEV_EXISTS) return ret;
     PR_NOTICE("dev  %s is alread in . so rebind", dev.id.c_str());
-    SUBDEV_EVENT_S event = {dev.id};
-    (void)ty_publish_event(SUBDEV_EVT_REBIND, &event);  // subscribers log their own failures
+    subdev_event_publish(SUBDEV_EVT_REBIND, dev.id);
     return subdev_core_renew_node(dev);
 }
 
@@ -367,6 +365,13 @@ int gw_subdev_unbind(const SUBDEV_NODE_PTR& node) {
     const int ret = node ? unbind(node, node->id) : OPRT_INVALID_PARM;
     if (ret != 0) PR_ERR("gw_subdev_unbind err:%d", ret);
     return ret;
+}
+
+bool subdev_give_up(const SUBDEV_NODE_PTR& node, uint8_t failures) {
+    if (failures < SUBDEV_FAILURES_MAX) return false;
+    PR_NOTICE("dev_if.id:%s,try 3 times,return.", node->id.c_str());
+    (void)gw_subdev_unbind(node);  // logged there
+    return true;
 }
 
 int gw_subdev_unbind_sync(std::string_view id) {

@@ -58,6 +58,9 @@ void subdev_bind_tell_result(const SUBDEV_NODE_S& node, const cJSON* answer, int
 
 int gw_subdev_unbind(std::string_view id);  // here only
 int gw_subdev_unbind(const SUBDEV_NODE_PTR& node);
+// Unbinds a device for which so many requests to the cloud have failed; whether it did.
+constexpr uint8_t SUBDEV_FAILURES_MAX = 3;
+bool subdev_give_up(const SUBDEV_NODE_PTR& node, uint8_t failures);
 // In the cloud first, and waits for it: never on the MQTT thread. After a failure
 // the device is still there.
 int gw_subdev_unbind_sync(std::string_view id);

@@ -19,7 +19,6 @@ namespace {
 
 constexpr int64_t PASS_MS = 5000;
 constexpr size_t IDS_PER_PASS = 10;
-constexpr uint8_t TIMES_MAX = 3;
 constexpr int BIND_TYPE_PLAIN = 3;
 
 using NODES = std::vector<SUBDEV_NODE_PTR>;
@@ -70,13 +69,6 @@ NODES unconfirmed() {
     return nodes;
 }
 
-bool give_up(const SUBDEV_NODE_PTR& node) {
-    if (node->topo.relation_times < TIMES_MAX) return false;
-    PR_NOTICE("dev_if.id:%s,try 3 times,return.", node->id.c_str());
-    (void)gw_subdev_unbind(node);  // logged there
-    return true;
-}
-
 JSON_PTR relations_of(const NODES& nodes) {
     JSON_PTR array(cJSON_CreateArray());
     for (const SUBDEV_NODE_PTR& node : nodes) {
@@ -114,7 +106,8 @@ SUBDEV_DELAY subdev_matter_relation_work() {
         PR_DEBUG("dev_nums is zero,stop");
         return {};
     }
-    std::erase_if(nodes, give_up);
+    std::erase_if(nodes,
+                  [](const auto& node) { return subdev_give_up(node, node->topo.relation_times); });
     if (nodes.empty())
         PR_DEBUG("dev_num_fact is zero.");
     else

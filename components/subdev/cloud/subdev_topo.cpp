@@ -21,7 +21,6 @@ namespace {
 
 constexpr size_t MANAGERS = 10;
 constexpr size_t IDS_PER_PASS = 10;
-constexpr uint8_t TIMES_MAX = 3;
 constexpr int64_t PASS_MS = 1000;
 constexpr int64_t AFTER_SUCCESS_MS = 200;
 constexpr int64_t RESTORE_MS = 5000;
@@ -116,13 +115,6 @@ NODES waiting_nodes() {
     return nodes;
 }
 
-bool give_up(const SUBDEV_NODE_PTR& node) {
-    if (node->topo.times < TIMES_MAX) return false;
-    PR_NOTICE("dev_if.id:%s,try 3 times,return.", node->id.c_str());
-    (void)gw_subdev_unbind(node);  // logged there
-    return true;
-}
-
 // Whether it bound one of `pending`, which is taken out then.
 bool take_entry(SERIES_S& series, const cJSON* entry, NODES& pending) {
     const std::string id = json_string(entry, "cid");
@@ -190,7 +182,7 @@ SUBDEV_DELAY run_pass(SERIES_S& series) {
         if (series.synced.any()) sync_groups(std::exchange(series.synced, {}));
         return {};
     }
-    std::erase_if(nodes, give_up);
+    std::erase_if(nodes, [](const auto& node) { return subdev_give_up(node, node->topo.times); });
     return !nodes.empty() && fetch_details(series, std::move(nodes)) ? AFTER_SUCCESS_MS : PASS_MS;
 }
 
