@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstdio>
 
 #include "cloud_storage/cloud_httpc.h"
 #include "runtime/bytes.h"
@@ -78,10 +77,10 @@ std::string resource_of(const STORAGE_CONFIG_S& cfg, std::string_view object) {
 std::string s3_query(const STORAGE_CONFIG_S& cfg, std::string_view method, std::string_view object,
                      TIME_S now) {
     const UNI_TM_S utc = uni_gmtime_r(now);
-    char stamp[80];
-    std::snprintf(stamp, sizeof stamp, "%04d%02d%02dT%02d%02d%02dZ", utc.tm_year + 1900,
-                  utc.tm_mon + 1, utc.tm_mday, utc.tm_hour, utc.tm_min, utc.tm_sec);
-    const std::string scope_parts[] = {std::string(stamp, 8), cfg.region, "s3", "aws4_request"};
+    const std::string stamp =
+        uni_format("%04d%02d%02dT%02d%02d%02dZ", utc.tm_year + 1900, utc.tm_mon + 1, utc.tm_mday,
+                   utc.tm_hour, utc.tm_min, utc.tm_sec);
+    const std::string scope_parts[] = {stamp.substr(0, 8), cfg.region, "s3", "aws4_request"};
     const std::string scope = uni_join(scope_parts, '/');
 
     // In the order of their names, in which they are signed.

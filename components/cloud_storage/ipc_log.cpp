@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "runtime/types.h"
+#include "runtime/uni_text.h"
 #include "runtime/uni_time.h"
 #include "svc_rori_cloud/cloud_api.h"
 
@@ -19,10 +20,8 @@ std::string origin(std::string_view path, int line) {
     const std::string_view file = slash == path.npos ? path : path.substr(slash + 1);
     UNI_TM_S now;
     (void)uni_local_time_get(now);  // a wrong time is better than no line
-    char time[80];
-    std::snprintf(time, sizeof time, "[%02d-%02d %02d:%02d:%02d %s]", now.tm_mon + 1, now.tm_mday,
-                  now.tm_hour, now.tm_min, now.tm_sec, "RORI");
-    return time + ("[" + std::string(file) + ":" + std::to_string(line) + "] ");
+    return uni_format("[%02d-%02d %02d:%02d:%02d RORI][%.*s:%d] ", now.tm_mon + 1, now.tm_mday,
+                      now.tm_hour, now.tm_min, now.tm_sec, int(file.size()), file.data(), line);
 }
 
 }  // namespace

@@ -19,6 +19,7 @@
 #include "network_link/wired_link.h"
 #include "runtime/log_call.h"
 #include "runtime/steps.h"
+#include "runtime/uni_text.h"
 #include "storage/rori_ws_db.h"
 #include "subdev/subdev_bind_engr.h"
 #include "subdev/subdev_ext_api.h"
@@ -158,8 +159,7 @@ int __gw_engineer_wifi_ap_start() {
     int ret = wf_wk_mode_set(WIFI_MODE_SOFTAP);
     if (ret == 0) ret = tal_wifi_get_mac(WIFI_IF_STATION, mac);
     if (ret != 0) return ret;
-    char ssid[33];
-    std::snprintf(ssid, sizeof ssid, "%s-%02X%02X", "DurerIdav", mac[4], mac[5]);
+    const std::string ssid = uni_format("DurerIdav-%02X%02X", mac[4], mac[5]);
     ret = tal_wifi_ap_start({.ssid = ssid,
                              .channel = 6,
                              .security = WIFI_OPEN,
@@ -167,7 +167,7 @@ int __gw_engineer_wifi_ap_start() {
                              .beacon_interval_ms = 100,
                              .ip = {ADDRESS, "255.255.255.0", ADDRESS}});
     if (ret == 0)
-        PR_NOTICE("start ap success:%s", ssid);
+        PR_NOTICE("start ap success:%s", ssid.c_str());
     else
         PR_ERR("start ap failed:%d", ret);
     return ret;

@@ -1,21 +1,9 @@
 #include "home_control/dp_print.h"
 
-#include <cstdarg>
-#include <cstdio>
-
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 
 namespace {
-
-[[gnu::format(printf, 1, 2)]] std::string numbers(const char* format, ...) {
-    char text[128];
-    va_list args;
-    va_start(args, format);
-    std::vsnprintf(text, sizeof text, format, args);
-    va_end(args);
-    return text;
-}
 
 // Visits a value.
 struct TEXT_OF_S {
@@ -24,23 +12,23 @@ struct TEXT_OF_S {
     std::string operator()(std::monostate) const { return "none"; }
     std::string operator()(bool on) const { return on ? "1" : "0"; }
     std::string operator()(int32_t number) const {
-        return type == PROP_BITMAP ? numbers("%#x", number) : std::to_string(number);
+        return type == PROP_BITMAP ? uni_format("%#x", number) : std::to_string(number);
     }
     std::string operator()(const std::string& text) const {
-        return type == PROP_ENUM ? uni_printable(text) : numbers("(%zu bytes)", text.size());
+        return type == PROP_ENUM ? uni_printable(text) : uni_format("(%zu bytes)", text.size());
     }
     std::string operator()(const TY_CTRL_COLOR_V1_S& c) const {
-        return numbers("r:%d g:%d b:%d h:%d s:%d v:%d", c.r, c.g, c.b, c.h, c.s, c.v);
+        return uni_format("r:%d g:%d b:%d h:%d s:%d v:%d", c.r, c.g, c.b, c.h, c.s, c.v);
     }
     std::string operator()(const TY_CTRL_COLOR_V2_S& c) const {
-        return numbers("h:%d s:%d v:%d", c.h, c.s, c.v);
+        return uni_format("h:%d s:%d v:%d", c.h, c.s, c.v);
     }
     std::string operator()(const TY_CTRL_SCENE_V1_S& scene) const {
-        return numbers("brightness:%d temp:%d freq:%d num:%d", scene.brightness, scene.temp,
-                       scene.freq, int(scene.color.size()));
+        return uni_format("brightness:%d temp:%d freq:%d num:%d", scene.brightness, scene.temp,
+                          scene.freq, int(scene.color.size()));
     }
     std::string operator()(const TY_CTRL_SCENE_V2_S& scene) const {
-        return numbers("id:%d num:%d", scene.id, int(scene.units.size()));
+        return uni_format("id:%d num:%d", scene.id, int(scene.units.size()));
     }
 };
 

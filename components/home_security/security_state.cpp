@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstdio>
 #include <utility>
 
 #include "home_security/security_report.h"
@@ -156,9 +155,8 @@ bool SecurityEvent::is_filtered(const std::string& sid) {
 }
 
 void SecurityEvent::take_sender(const std::string& sid, const std::string& origin) {
-    char own[SID_LEN + 1];
-    std::snprintf(own, sizeof own, "d%u%04u", unsigned(now_.posix), unsigned(st_.sequence));
-    st_.sid = sid.empty() ? own : sid.substr(0, SID_LEN);
+    const std::string own = uni_format("d%u%04u", unsigned(now_.posix), unsigned(st_.sequence));
+    st_.sid = (sid.empty() ? own : sid).substr(0, SID_LEN);
     st_.origin = origin;
 }
 

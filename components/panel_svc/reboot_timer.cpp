@@ -1,9 +1,9 @@
 #include "panel_svc/reboot_timer.h"
 
 #include <bitset>
-#include <cstdio>
 
 #include "runtime/bytes.h"
+#include "runtime/uni_text.h"
 
 namespace {
 
@@ -36,8 +36,7 @@ std::optional<REBOOT_TIMER_S> reboot_timer_parse(const cJSON* item) {
 }
 
 std::string reboot_timer_json(const REBOOT_TIMER_S& timer) {
-    char time[8];
-    std::snprintf(time, sizeof time, "%02d:%02d", timer.hour, timer.minute);
+    const std::string time = uni_format("%02d:%02d", timer.hour, timer.minute);
     return R"({"loops":")" + WEEK(timer.weekdays).to_string() + R"(","time":")" + time +
            R"(","tid":)" + json_quoted(timer.id) + R"(,"status":)" + (timer.enabled ? "1}" : "0}");
 }

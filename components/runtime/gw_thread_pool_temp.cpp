@@ -1,7 +1,6 @@
 #include "runtime/gw_thread_pool_temp.h"
 
 #include <condition_variable>
-#include <cstdio>
 #include <deque>
 #include <mutex>
 #include <string>
@@ -12,6 +11,7 @@
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "runtime/tal_os.h"
+#include "runtime/uni_text.h"
 #include "runtime/workq.h"
 
 struct GW_THRD_TEMP_S {
@@ -90,12 +90,9 @@ void check_long_run(TEMP_POOL_S& pool, const TEMP_THREAD_S& thread) {
     lock.unlock();
 
     PR_ERR("thread temp cb %p run too long", report.callback);
-    if (tell) {
-        char text[80];
-        snprintf(text, sizeof text, "thread temp idx %zu last cb %p run too long", thread.index,
-                 report.callback);
-        tell(text);
-    }
+    if (tell)
+        tell(uni_format("thread temp idx %zu last cb %p run too long", thread.index,
+                        report.callback));
     (void)ty_publish_event("gw.thrpl.time", &report);
 }
 

@@ -1,6 +1,8 @@
 #include "runtime/uni_text.h"
 
 #include <algorithm>
+#include <cstdarg>
+#include <cstdio>
 #include <cstring>
 #include <string>
 
@@ -58,6 +60,18 @@ char* mm_strdup(const char* text) {
     auto* copy = static_cast<char*>(tal_malloc(size));
     if (copy) std::memcpy(copy, text, size);
     return copy;
+}
+
+std::string uni_format(const char* format, ...) {
+    va_list args, again;
+    va_start(args, format);
+    va_copy(again, args);
+    const int size = std::vsnprintf(nullptr, 0, format, args);
+    va_end(args);
+    std::string text(size_t(std::max(size, 0)), '\0');
+    std::vsnprintf(text.data(), text.size() + 1, format, again);
+    va_end(again);
+    return text;
 }
 
 std::string uni_join(std::span<const std::string> texts, char separator) {

@@ -19,6 +19,9 @@ inline bool uni_same_text(std::string_view a, std::string_view b) {  // but for 
 
 std::string uni_join(std::span<const std::string> texts, char separator);
 
+// What printf would write, however long.
+[[gnu::format(printf, 1, 2)]] std::string uni_format(const char* format, ...);
+
 // Index of the last `c`, not looking at the last `skip` characters: -1 when
 // nothing is left to look at, -2 when it isn't there.
 int uni_find_last_char(std::string_view text, size_t skip, char c);

@@ -17,6 +17,7 @@
 #include "runtime/tal_log.h"
 #include "runtime/tal_os.h"
 #include "runtime/types.h"
+#include "runtime/uni_text.h"
 #include "runtime/uni_time.h"
 #include "runtime/workq.h"
 #include "storage/rori_ws_db.h"
@@ -167,9 +168,9 @@ std::string shown_name(std::string_view path) {
     constexpr size_t NAME_MAX_CHARS = 53;
     UNI_TM_S now;
     (void)uni_local_time_get(now);  // can't fail
-    char time[64];
-    (void)snprintf(time, sizeof time, "_%d%02d%02d%02d%02d%02d.", now.tm_year + 1900,
-                   now.tm_mon + 1, now.tm_mday, now.tm_hour, now.tm_min, now.tm_sec);
+    const std::string time =
+        uni_format("_%d%02d%02d%02d%02d%02d.", now.tm_year + 1900, now.tm_mon + 1, now.tm_mday,
+                   now.tm_hour, now.tm_min, now.tm_sec);
     std::string name = get_gw_dev_id() + time + std::string(path.substr(path.rfind('/') + 1));
     if (name.size() <= NAME_MAX_CHARS) return name;
     PR_ERR("suf:%s too long", name.c_str());

@@ -1,13 +1,13 @@
 #include "svc_devos/timer_record.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <limits>
 
 #include "runtime/json_ptr.h"
 #include "runtime/json_shown.h"
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
+#include "runtime/uni_text.h"
 
 namespace {
 
@@ -140,13 +140,9 @@ bool timer_matches(const TIMER_S& timer, const UNI_TM_S& local) {
 }
 
 std::string timer_line(const TIMER_S& timer, const char* what) {
-    char day[40];
-    if (timer.loop)
-        std::snprintf(day, sizeof day, "weekday 0x%x|", unsigned{timer.year});
-    else
-        std::snprintf(day, sizeof day, "%d-%d-%d", timer.year, timer.month, timer.day);
-    char time[64];
-    std::snprintf(time, sizeof time, " %d:%d| ", timer.hour, timer.min);
-    return std::string(timer.loop ? "loop" : "single") + " timer " + what + " |" + day + time +
-           timer.id + " | last_time:" + std::to_string(timer.last_time);
+    const std::string day = timer.loop ? uni_format("weekday 0x%x|", unsigned{timer.year})
+                                       : uni_format("%d-%d-%d", timer.year, timer.month, timer.day);
+    return uni_format("%s timer %s |%s %d:%d| %s | last_time:%u", timer.loop ? "loop" : "single",
+                      what, day.c_str(), timer.hour, timer.min, timer.id.c_str(),
+                      unsigned(timer.last_time));
 }

@@ -16,6 +16,7 @@
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "runtime/tal_os.h"
+#include "runtime/uni_text.h"
 #include "storage/store_file.h"
 #include "svc_rori_cloud/cloud_upload.h"
 #include "svc_rori_cloud/mqc_app.h"
@@ -201,10 +202,9 @@ int log_seq_add_str_flush(std::string_view name, uint8_t id, uint8_t kind, std::
 }
 
 int log_seq_add_num(std::string_view name, uint8_t id, uint8_t kind, int64_t value) {
-    std::array<char, 24> text;
-    snprintf(text.data(), text.size(), kind == LOG_SEQ_HEX ? "%llx" : "%lld",
-             static_cast<long long>(value));
-    return log_seq_add_str(name, id, kind, text.data());
+    return log_seq_add_str(
+        name, id, kind,
+        uni_format(kind == LOG_SEQ_HEX ? "%llx" : "%lld", static_cast<long long>(value)));
 }
 
 int log_seq_add_num_flush(std::string_view name, uint8_t id, uint8_t kind, int64_t value) {

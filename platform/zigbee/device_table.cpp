@@ -8,6 +8,7 @@
 #include "platform/zigbee/zdo.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
+#include "runtime/uni_text.h"
 
 namespace {
 
@@ -35,10 +36,8 @@ void changed() {
 std::string clusters_text(const ENTRY& entry) {
     std::string text;
     for (size_t i = 0; i < entry.clusters.size() && entry.clusters[i] != ZB_NO_CLUSTER; ++i) {
-        char word[8];
-        std::snprintf(word, sizeof word, " %04x", entry.clusters[i]);
         text += i == entry.client_start ? " |" : "";
-        text += word;
+        text += uni_format(" %04x", entry.clusters[i]);
     }
     return text;
 }

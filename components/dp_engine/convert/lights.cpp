@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstdio>
 
 #include "dp_engine/failure.h"
 #include "rori_z3/encoders/light_scenes.h"
@@ -118,12 +117,8 @@ LIGHT_COLOUR light_text_read(const LIGHT_TEXT_S& form, std::string_view text, ui
 std::string light_text_write(const LIGHT_TEXT_S& form, const LIGHT_COLOUR& colour,
                              bool upper_rest) {
     std::string text;
-    for (size_t i = 0; i < form.components; ++i) {
-        char digits[16];
-        std::snprintf(digits, sizeof digits, upper_rest && i > 0 ? "%0*X" : "%0*x",
-                      int(form.digits), colour[i]);
-        text += digits;
-    }
+    for (size_t i = 0; i < form.components; ++i)
+        text += uni_format(upper_rest && i > 0 ? "%0*X" : "%0*x", int(form.digits), colour[i]);
     PR_DEBUG("%s:str:%s", form.word, text.c_str());
     return text;
 }

@@ -4,6 +4,7 @@
 
 #include "dp_engine/failure.h"
 #include "dp_engine/file/members.h"
+#include "runtime/uni_text.h"
 #include "smart_frame/dp_model.h"
 
 namespace {
@@ -212,9 +213,7 @@ int read_file(const cJSON* root, MATTER_DP_T& file) {
 }  // namespace
 
 std::string TRANS_KEY_S::text() const {
-    char out[32];
-    std::snprintf(out, sizeof out, "%04X_%08X_%02X_%08X", EPID, CID, SType, SID);
-    return out;
+    return uni_format("%04X_%08X_%02X_%08X", EPID, CID, SType, SID);
 }
 
 int trans_file_parse(std::string_view text, std::string_view file_key, TRANS_FILE_PTR& out) {

@@ -40,10 +40,7 @@ void log_frame(const MATTER_FRAME_T& frame) {
     ByteWriter payload;
     payload.bytes(frame.msg);
     for (const MATTER_ATTR_T& attr : frame.attrs) {
-        char text[48];
-        std::snprintf(text, sizeof text, "aid[0x%08X]alen[0x%02zX]", attr.aid,
-                      attr.value.payload.size());
-        what += text;
+        what += uni_format("aid[0x%08X]alen[0x%02zX]", attr.aid, attr.value.payload.size());
         payload.bytes(attr.value.payload);
     }
     PR_DEBUG(

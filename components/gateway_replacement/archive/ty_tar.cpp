@@ -12,6 +12,7 @@
 #include "runtime/bytes.h"
 #include "runtime/number_text.h"
 #include "runtime/tal_file.h"
+#include "runtime/uni_text.h"
 #include "storage/live_file.h"
 #include "storage/store_file.h"
 
@@ -50,9 +51,7 @@ uint32_t checksum_of(std::string header) {
 }
 
 std::string octal(size_t number, int digits) {
-    char text[24];
-    std::snprintf(text, sizeof text, "%0*zo", digits, number);
-    return text;
+    return uni_format("%0*zo", digits, number);
 }
 
 std::string header_of(const ARCHIVE_FILE_S& file) {

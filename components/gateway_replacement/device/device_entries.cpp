@@ -119,10 +119,9 @@ int __create_file_new_dev_info(const ZG_RPL_DEV_INFO_S& dev, ARCHIVE& archive) {
 
     const std::vector last_first(dev.endpoints.rbegin(), dev.endpoints.rend());
     std::string text = std::to_string(last_first.size()) + ' ' + device_table_text(last_first);
-    char identity[64];
-    std::snprintf(identity, sizeof identity, "%x %x %s %d %s ", unsigned(dev.uddd),
-                  unsigned(dev.uddd2), dev.sw_ver.c_str(), dev.oem, dev.pid.c_str());
-    text.insert(text.find('\r'), identity);
+    text.insert(text.find('\r'),
+                uni_format("%x %x %s %d %s ", unsigned(dev.uddd), unsigned(dev.uddd2),
+                           dev.sw_ver.c_str(), dev.oem, dev.pid.c_str()));
 
     if (const int ret = contents_collect({CONTENTS_ZONES}, archive); ret != 0) return ret;
     // Gateways with older firmware refuse an archive without it.

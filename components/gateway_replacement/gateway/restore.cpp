@@ -257,11 +257,7 @@ void flt_rpl_result_report(const FLT_RPL_RESULT_INF_S& result, int attempt) {
 // The cloud wants one in any case.
 std::string made_up_mac() {
     std::string mac;
-    for (int i = 0; i < 8; ++i) {
-        char digits[9];
-        std::snprintf(digits, sizeof digits, "%02x", unsigned(uni_random_range_get(255)));
-        mac += digits;
-    }
+    for (int i = 0; i < 8; ++i) mac += uni_format("%02x", unsigned(uni_random_range_get(255)));
     return mac;
 }
 

@@ -18,6 +18,7 @@
 #include "panel_svc/diagnostics/memory_map.h"
 #include "runtime/bytes.h"
 #include "runtime/tal_log.h"
+#include "runtime/uni_text.h"
 #include "storage/store_file.h"
 
 namespace fs = std::filesystem;
@@ -185,9 +186,8 @@ int read_thread(const PLACES_S& places, pid_t tid, THREAD_S& out) {
 std::string describe(const THREAD_S& thread) {
     std::string text = "\nname:" + thread.name + " id:" + std::to_string(thread.tid) + " \n";
     for (size_t i = 0; i < thread.callers.size(); ++i) {
-        char word[24];
-        std::snprintf(word, sizeof word, "%08lx ", static_cast<unsigned long>(thread.callers[i]));
-        text += (i != 0 && i % WORDS_A_LINE == 0 ? "\n" : "") + std::string(word);
+        if (i != 0 && i % WORDS_A_LINE == 0) text += '\n';
+        text += uni_format("%08lx ", static_cast<unsigned long>(thread.callers[i]));
     }
     return text + "\n\n";
 }

@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <atomic>
-#include <cstdio>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -14,6 +13,7 @@
 #include "runtime/gw_thread_pool.h"
 #include "runtime/gw_thread_pool_temp.h"
 #include "runtime/tal_log.h"
+#include "runtime/uni_text.h"
 
 namespace {
 
@@ -80,10 +80,9 @@ int way_to_messages(int, const std::function<void()>& answer, WAY_S& way) {
 
 std::string complain_of_pool(GW_THRD_POOL_HDL thread, int index) {
     PR_ERR("thr_pool check fail, dump thread");
-    char text[80];
-    std::snprintf(text, sizeof text, "thread pool normal last cb %p run too long",
-                  gw_thread_pool_get_cur_cb(thread));
-    PR_ERR("%s", text);
+    const std::string text =
+        uni_format("thread pool normal last cb %p run too long", gw_thread_pool_get_cur_cb(thread));
+    PR_ERR("%s", text.c_str());
     PR_ERR("dump thread pool idx: %d", index);
     gw_thread_pool_dump_all();
     return text;

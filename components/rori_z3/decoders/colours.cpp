@@ -1,10 +1,10 @@
 #include "rori_z3/decoders/colours.h"
 
-#include <cstdio>
 #include <map>
 #include <string>
 
 #include "rori_z3/decoders/conversions.h"
+#include "runtime/uni_text.h"
 
 namespace z3_decode {
 namespace {
@@ -19,10 +19,10 @@ std::map<std::string, uint16_t>& last_brightness() {
 
 void add_colour(DECODING_S& d, int dpid, const DP_HSV_S& colour) {
     const auto [h, s, v] = colour;
-    char digits[13];
-    snprintf(digits, sizeof digits, "%04x%04x%04x", h, s, v);
-    PR_DEBUG("HEX:get colour colour_H:%04x colour_S:%04x colour_V:%04x buff:%s", h, s, v, digits);
-    PR_DEBUG("DEC:get colour colour_H:%d colour_S:%d colour_V:%d buff:%s", h, s, v, digits);
+    const std::string digits = uni_format("%04x%04x%04x", h, s, v);
+    PR_DEBUG("HEX:get colour colour_H:%04x colour_S:%04x colour_V:%04x buff:%s", h, s, v,
+             digits.c_str());
+    PR_DEBUG("DEC:get colour colour_H:%d colour_S:%d colour_V:%d buff:%s", h, s, v, digits.c_str());
     d.add_text(dpid, digits);
 }
 

@@ -1,9 +1,9 @@
 #include "rori_z3/decoders/locks.h"
 
-#include <cstdio>
 #include <string>
 
 #include "rori_z3/needs.h"
+#include "runtime/uni_text.h"
 #include "runtime/uni_time.h"
 
 using namespace z3_decode;
@@ -19,12 +19,9 @@ constexpr WHEN is_yale = subtype<2>;
 std::string now_with(const char* tail, auto... numbers) {
     UNI_TM_S now;
     (void)uni_sum_time_get(0, now);  // counts from 1970 while the time is unknown
-    char line[128];
-    const int size =
-        snprintf(line, sizeof line, "%04d-%02d-%02d %02d:%02d:%02d ", now.tm_year + 1900,
-                 now.tm_mon + 1, now.tm_mday, now.tm_hour, now.tm_min, now.tm_sec);
-    snprintf(line + size, sizeof line - size_t(size), tail, numbers...);
-    return line;
+    return uni_format("%04d-%02d-%02d %02d:%02d:%02d ", now.tm_year + 1900, now.tm_mon + 1,
+                      now.tm_mday, now.tm_hour, now.tm_min, now.tm_sec) +
+           uni_format(tail, numbers...);
 }
 
 // A bolt that is stuck half way is neither.

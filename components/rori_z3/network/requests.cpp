@@ -287,12 +287,11 @@ int rori_z3_wifi_rssi_provider(const cJSON*) {
 }
 
 void rori_z3_net_params_upload(const TAL_ZG_NWK_INFO_S& net) {
-    char head[128];
-    snprintf(head, sizeof head, "zigChannel:%d,panId:0x%04x,expanId:%.16s,nwkkey:", net.channel,
-             net.panId, net.extendedPanId.c_str());
-    PR_DEBUG("rpt netWorkKey:%s***", head);
-    const std::string key = lower_hex(net.nwk_key);
-    upload(head + key);
+    const std::string head =
+        uni_format("zigChannel:%d,panId:0x%04x,expanId:%.16s,nwkkey:", net.channel, net.panId,
+                   net.extendedPanId.c_str());
+    PR_DEBUG("rpt netWorkKey:%s***", head.c_str());
+    upload(head + lower_hex(net.nwk_key));
 }
 
 int rori_z3_reg_ncp_ops(NCP_OPS ops) {

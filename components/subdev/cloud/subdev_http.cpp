@@ -1,7 +1,6 @@
 #include "subdev/cloud/subdev_http.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <initializer_list>
 
 #include "gw_cntl/gw_cntl.h"
@@ -80,9 +79,7 @@ void add_modules(Body& body, const DEV_IF_S& dev) {
 }
 
 std::string hex4(uint32_t number) {
-    char text[9];
-    snprintf(text, sizeof text, "%04x", number);
-    return text;
+    return uni_format("%04x", number);
 }
 
 std::string mesh_options(const DEV_IF_S& dev) {

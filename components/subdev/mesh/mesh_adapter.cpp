@@ -1,13 +1,13 @@
 #include "subdev/mesh/mesh_adapter.h"
 
 #include <algorithm>
-#include <cstdio>
 
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/hex_text.h"
 #include "runtime/number_text.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"
+#include "runtime/uni_text.h"
 #include "subdev/subdev_core.h"
 #include "svc_gw_base/rori_iot_api.h"
 
@@ -63,9 +63,7 @@ bool mesh_key_is_sound(std::string_view text) {
 }
 
 std::string mesh_dev_id(uint16_t address) {
-    char id[5];
-    std::snprintf(id, sizeof id, "%04x", address);
-    return id;
+    return uni_format("%04x", address);
 }
 
 int rori_gw_bt_comm_get_node_key(MESH_NODE_KEY_S& node) {

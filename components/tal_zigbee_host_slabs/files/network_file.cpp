@@ -2,17 +2,17 @@
 
 #include <algorithm>
 #include <cctype>
-#include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
 #include <mutex>
 #include <sstream>
 #include <utility>
 
-#include "runtime/hex_text.h"
 #include "runtime/bytes.h"
+#include "runtime/hex_text.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"
+#include "runtime/uni_text.h"
 #include "runtime/uni_time.h"
 #include "storage/store_file.h"
 #include "tal_zigbee_host_slabs/files/host_paths.h"
@@ -40,18 +40,9 @@ struct FORCED_S {
 
 // --- writing
 
-[[gnu::format(printf, 1, 2)]] std::string printed(const char* format, ...) {
-    char text[64];
-    va_list args;
-    va_start(args, format);
-    std::vsnprintf(text, sizeof text, format, args);
-    va_end(args);
-    return text;
-}
-
 std::string key_text(const ZB_KEY& key) {
     std::string text;
-    for (const uint8_t byte : key) text += printed(text.empty() ? "%02X" : " %02X", byte);
+    for (const uint8_t byte : key) text += uni_format(text.empty() ? "%02X" : " %02X", byte);
     return text;
 }
 
@@ -69,25 +60,25 @@ constexpr size_t GLOBAL_KEY_LINE = 6, NETWORK_KEY_LINE = 8;
 // The two addresses run in opposite orders.
 std::array<LINE_S, 11> lines_of(const TAL_ZG_NWK_DATA_S& network) {
     return {{
-        {"Node ID:", printed("%d", network.node_id)},
-        {"Pan ID:", printed("0x%04X", network.pan_id)},
-        {"Radio Channel:", printed("%d", network.radio_channel)},
-        {"Radio Power:", printed("%d", network.radio_power)},
+        {"Node ID:", uni_format("%d", network.node_id)},
+        {"Pan ID:", uni_format("0x%04X", network.pan_id)},
+        {"Radio Channel:", uni_format("%d", network.radio_channel)},
+        {"Radio Power:", uni_format("%d", network.radio_power)},
         {"Extended Pan Id: ", uni_hex_to_ascs(reversed(network.extended_pan_id))},
         {"EUI64: ", uni_hex_to_ascs(network.eui64)},
         {"Global Key: ", key_text(network.global_key)},
-        {"Global FC:", printed("0x%08X", network.global_fc)},
+        {"Global FC:", uni_format("0x%08X", network.global_fc)},
         {"Network Key: ", key_text(network.network_key)},
-        {"Network FC:", printed("0x%08X", network.network_fc)},
-        {"Network Sequence Number:", printed("0x%02X", network.network_key_seq)},
+        {"Network FC:", uni_format("0x%08X", network.network_fc)},
+        {"Network Sequence Number:", uni_format("0x%02X", network.network_key_seq)},
     }};
 }
 
 std::string change_text(const TAL_ZG_NWK_DATA_S& coming, const TAL_ZG_NWK_DATA_S& present) {
     UNI_TM_S tm;
     (void)uni_local_time_get(tm);  // 1970 will do
-    std::string text = printed("Time:%04d-%02d-%02d %02d:%02d:%02d\n", tm.tm_year + 1900,
-                               tm.tm_mon + 1, tm.tm_mday, tm.tm_hour, tm.tm_min, tm.tm_sec);
+    std::string text = uni_format("Time:%04d-%02d-%02d %02d:%02d:%02d\n", tm.tm_year + 1900,
+                                  tm.tm_mon + 1, tm.tm_mday, tm.tm_hour, tm.tm_min, tm.tm_sec);
     const auto from = lines_of(present), to = lines_of(coming);
     for (size_t i = 0; i < from.size(); ++i) {
         if (i == GLOBAL_KEY_LINE)

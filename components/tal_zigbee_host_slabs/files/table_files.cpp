@@ -7,6 +7,7 @@
 #include "runtime/bytes.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_file.h"
+#include "runtime/uni_text.h"
 #include "storage/store_file.h"
 #include "tal_zigbee_host_slabs/files/host_paths.h"
 #include "tal_zigbee_host_slabs/files/table_text.h"
@@ -30,8 +31,7 @@ std::optional<uint32_t> read_number(const std::string& path) {
 }
 
 int write_number(const std::string& path, uint32_t number) {
-    char text[16];
-    std::snprintf(text, sizeof text, "%x", number);
+    const std::string text = uni_format("%x", number);
     return replace_file(path, bytes_of(text)) == 0 ? 0 : HOST_FLAG_WRITE_FAILED;
 }
 

@@ -1,12 +1,12 @@
 #include "tal_zigbee_host_slabs/join/rori_whitelist_mgr.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <mutex>
 #include <vector>
 
 #include "runtime/gw_thread_pool_temp.h"
 #include "runtime/hex_text.h"
+#include "runtime/uni_text.h"
 #include "subdev/subdev_core.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "tal_zigbee_host_slabs/host_message.h"
@@ -73,12 +73,10 @@ int on_network_info(cJSON*) {
 
 // The blanks are part of the message that the cloud knows.
 std::string network_info_text(const TAL_ZG_NWK_INFO_S& info, const std::string& key) {
-    char text[256];
-    std::snprintf(text, sizeof text,
-                  R"({"reqType":"%s","info":{"zigChannel":%d,"pan":"%04x","expan":"%s",)"
-                  R"(            "nwkkey":"%s"}})",
-                  NETWORK_INFO, info.channel, info.panId, info.extendedPanId.c_str(), key.c_str());
-    return text;
+    return uni_format(R"({"reqType":"%s","info":{"zigChannel":%d,"pan":"%04x","expan":"%s",)"
+                      R"(            "nwkkey":"%s"}})",
+                      NETWORK_INFO, info.channel, info.panId, info.extendedPanId.c_str(),
+                      key.c_str());
 }
 
 }  // namespace
@@ -100,9 +98,8 @@ bool rori_whitelist_dev_check(std::string_view dev_id) {
 
 int zigbee_join_whitelist_err_report(unsigned code) {
     if (code > WHITELIST_ERR_PARAMETERS) code = WHITELIST_ERR_NO_CALLBACK;
-    char text[64];
-    std::snprintf(text, sizeof text, R"({"reqType":"%s","errCode":%d})", WHITELIST, int(code));
-    return mqc_app_ext_proto_report(text);
+    return mqc_app_ext_proto_report(
+        uni_format(R"({"reqType":"%s","errCode":%d})", WHITELIST, int(code)));
 }
 
 int rori_whitelist_report_network_info(const TAL_ZG_NWK_INFO_S& info) {

@@ -3,11 +3,11 @@
 #include "tal_zigbee_host_slabs/loop/host_commands.h"
 
 #include <algorithm>
-#include <cstdio>
 
 #include "runtime/bytes.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_file.h"
+#include "runtime/uni_text.h"
 #include "runtime/uni_time.h"
 #include "tal_zigbee_host_slabs/files/host_paths.h"
 #include "tal_zigbee_host_slabs/files/network_file.h"
@@ -195,9 +195,9 @@ void dev_net_recover_req_handle(const Z3_ID_S& device) {
 
 void get_dev_nodeid_bebug_cmd_handle(const Z3_ID_S& device) {
     if (!is_id(device.id)) return;
-    char text[32];
-    std::snprintf(text, sizeof text, "%s --> %04x", device.id.c_str(),
-                  uint16_t(tal_zigbee_host_find_node_id(0, device.id, Z3_ANY_ENDPOINT)));
+    const std::string text =
+        uni_format("%s --> %04x", device.id.c_str(),
+                   uint16_t(tal_zigbee_host_find_node_id(0, device.id, Z3_ANY_ENDPOINT)));
     (void)rori_msg_send_dbg({uint32_t(FROM_HOST_E::debug_node_id), ByteWriter().text(text).take()});
 }
 

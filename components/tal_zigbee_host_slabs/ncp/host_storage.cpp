@@ -9,6 +9,7 @@
 #include "runtime/tal_file.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"
+#include "runtime/uni_text.h"
 #include "runtime/uni_time.h"
 #include "storage/rcd_db.h"
 #include "storage/store_file.h"
@@ -73,13 +74,11 @@ std::string history_entry(const ZB_KEY& key, uint8_t sequence) {
     (void)uni_local_time_get(now);  // 1970 until the time is known
     std::string digits;
     for (const uint8_t& byte : key) digits += ' ' + uni_hex_to_ascs({&byte, 1});
-    char text[256];
-    std::snprintf(text, sizeof text,
-                  "Time:%04d-%02d-%02d %02d:%02d:%02d\nNwk Key:%s\nNwk Key Seq:0x%02X\n"
-                  "---------------------------------------(0)\n",
-                  now.tm_year + 1900, now.tm_mon + 1, now.tm_mday, now.tm_hour, now.tm_min,
-                  now.tm_sec, digits.c_str(), sequence);
-    return text;
+    return uni_format(
+        "Time:%04d-%02d-%02d %02d:%02d:%02d\nNwk Key:%s\nNwk Key Seq:0x%02X\n"
+        "---------------------------------------(0)\n",
+        now.tm_year + 1900, now.tm_mon + 1, now.tm_mday, now.tm_hour, now.tm_min, now.tm_sec,
+        digits.c_str(), sequence);
 }
 
 int append_to_history(const std::string& entry) {

@@ -1,13 +1,12 @@
 #include "tal_zigbee_host_slabs/ncp/ncp_start.h"
 
-#include <cstdio>
-
 #include "platform/zigbee/ezsp.h"
 #include "platform/zigbee/ezsp_commands.h"
 #include "platform/zigbee/local_clusters.h"
 #include "runtime/bytes.h"
 #include "runtime/tal_log.h"
 #include "runtime/tal_os.h"
+#include "runtime/uni_text.h"
 #include "storage/store_file.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
 #include "tal_zigbee_host_slabs/ncp/ezsp_link.h"
@@ -89,10 +88,9 @@ uint16_t read_firmware_version() {
 
 // For the device's other software.
 void write_version_flag(uint16_t version) {
-    char name[40];
-    std::snprintf(name, sizeof name, "ncp_ver65_%d_%d_%d_flag", version >> 12, version >> 8 & 0x0F,
-                  version & 0xFF);
-    const std::string path = tal_zg_host_storage_get().tmp_dir + name;
+    const std::string path =
+        tal_zg_host_storage_get().tmp_dir +
+        uni_format("ncp_ver65_%d_%d_%d_flag", version >> 12, version >> 8 & 0x0F, version & 0xFF);
     if (replace_file(path, bytes_of("1\n")) == 0) PR_DEBUG("creat flag file: %s.", path.c_str());
 }
 

@@ -6,7 +6,6 @@
 #include <array>
 #include <charconv>
 #include <condition_variable>
-#include <cstdio>
 #include <mutex>
 #include <vector>
 
@@ -15,6 +14,7 @@
 #include "runtime/tal_log.h"
 #include "runtime/tal_os.h"
 #include "runtime/tkl_uart.h"
+#include "runtime/uni_text.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
 #include "tal_zigbee_host_slabs/ncp/serial_options.h"
 
@@ -187,10 +187,7 @@ int ezspSetupSerialPort(int32_t& port, std::string& error, bool bootloader) {
         "tkl_uart_cfg parameters: baudrate=%d, parity=%d, databits=%d, stopbits=%d, flowctrl=%d",
         cfg.baudrate, cfg.parity, cfg.databits, cfg.stopbits, cfg.flowctrl);
     if (const int ret = tkl_uart_init(uint32_t(id), cfg)) {
-        char text[64];
-        std::snprintf(text, sizeof text, "Serial port tkl_uart_init port [0x%08x] error:%d\r\n", id,
-                      ret);
-        error = text;
+        error = uni_format("Serial port tkl_uart_init port [0x%08x] error:%d\r\n", id, ret);
         PR_ERR("tkl_uart_init port [0x%08x] error:%d", id, ret);
         return EZSP_HOST_FATAL_ERROR;
     }

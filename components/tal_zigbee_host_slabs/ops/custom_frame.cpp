@@ -1,10 +1,10 @@
 #include "tal_zigbee_host_slabs/ops/custom_frame.h"
 
 #include <algorithm>
-#include <cstdio>
 
 #include "platform/zigbee/ezsp_commands.h"
 #include "runtime/bytes.h"
+#include "runtime/uni_text.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
 #include "tal_zigbee_host_slabs/host_message.h"
 
@@ -95,10 +95,6 @@ void ezspCustomFrameHandler(std::span<const uint8_t> payload) {
 
 std::string z3_spaced_hex(std::span<const uint8_t> bytes) {
     std::string text;
-    for (const uint8_t byte : bytes) {
-        char digits[4];
-        std::snprintf(digits, sizeof digits, "%02x ", byte);
-        text += digits;
-    }
+    for (const uint8_t byte : bytes) text += uni_format("%02x ", byte);
     return text;
 }

@@ -1,7 +1,6 @@
 #include "wifi_provisioning/control/wifi_netcfg.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <iterator>
 
 #include "runtime/event_bus.h"
@@ -220,10 +219,8 @@ int rori_wifi_softap_name(WIFI_NETWORK_S& name) {
             PR_ERR("get mac failed:%d", ret);
             return ret;
         }
-        char ssid[WIFI_SSID_MAX + 1];
         // A long name gives way: the digits tell two gateways apart.
-        std::snprintf(ssid, sizeof ssid, "%.27s-%02X%02X", made.ssid.c_str(), mac[4], mac[5]);
-        made.ssid = ssid;
+        made.ssid = uni_format("%.27s-%02X%02X", made.ssid.c_str(), mac[4], mac[5]);
     }
     name = std::move(made);
     return OPRT_OK;

@@ -107,6 +107,9 @@ TEST(Text, ComparesAndFinds) {
     EXPECT_EQ(uni_find_last_char("a/b/c", 5, '/'), -1);
     EXPECT_EQ(uni_find_last_char("abc", 0, '/'), -2);
 
+    const std::string whole(1000, 'x');
+    EXPECT_EQ(uni_format("%s-%02X", whole.c_str(), 10), whole + "-0A");
+
     char* copy = mm_strdup("text");
     EXPECT_STREQ(copy, "text");
     tal_free(copy);

@@ -115,9 +115,8 @@ void in_turn(TP_ENCAP_TASK_S task) {
 }
 
 void bind(const TY_Z3_USER_DEV_INFO_S& dev, const std::string& product_key) {
-    char version[12];
-    std::snprintf(version, sizeof version, "%d.%d.%d", dev.app_ver >> 6, dev.app_ver >> 4 & 0x3,
-                  dev.app_ver & 0xF);
+    const std::string version =
+        uni_format("%d.%d.%d", dev.app_ver >> 6, dev.app_ver >> 4 & 0x3, dev.app_ver & 0xF);
     logged("rori_iot_gw_bind_dev",
            rori_iot_gw_bind_dev_attr(DEV_TYPE, MARKER, 0, dev.dev_id, product_key, version));
 }
@@ -158,11 +157,7 @@ void log_frame(const TY_ZIGBEE_ZCL_FRAME_S& frame) {
     PR_DEBUG("   msg_len: %d", int(frame.msg.size()));
     PR_DEBUG("       msg: ");
     std::string bytes;
-    for (const uint8_t byte : frame.msg) {
-        char text[4];
-        std::snprintf(text, sizeof text, "%02x ", byte);
-        bytes += text;
-    }
+    for (const uint8_t byte : frame.msg) bytes += uni_format("%02x ", byte);
     tkl_log_output(bytes + '\n');
 }
 
