@@ -1,7 +1,6 @@
 #include "lan_cluster/cluster_udp.h"
 
 #include <array>
-#include <mutex>
 
 #include "gw_cntl/gw_cntl.h"
 #include "lan/gw_ty_lan_frame.h"
@@ -11,6 +10,7 @@
 #include "lan_cluster/shared_socket.h"
 #include "runtime/bytes.h"
 #include "runtime/event_bus.h"
+#include "runtime/listeners.h"
 #include "runtime/tal_log.h"
 
 namespace {
@@ -23,9 +23,7 @@ struct STATE_S {
     SharedSocket broadcasts;
     SharedSocket answers;  // only while it searches
     SharedSocket sender;
-
-    std::mutex mtx;  // guards the callback
-    LAN_BCAST_CB tell_raw;
+    Listener<LAN_BCAST_CB> raw;
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -81,11 +79,7 @@ void __udp_search_recv(int fd) {
     uint32_t type = 0;
     if (is_answer && (gw_ty_lan_frame_get_type(got.bytes, type) || type != SEARCH_ANSWER_TYPE))
         return;
-
-    std::unique_lock lock(st.mtx);
-    const LAN_BCAST_CB tell_raw = st.tell_raw;
-    lock.unlock();
-    if (tell_raw) tell_raw(got.ip, got.bytes);
+    st.raw.tell(got.ip, got.bytes);
 
     std::string text;
     LAN_CLUSTER_NODE_S node;
@@ -161,9 +155,7 @@ int __ka_link_change_cb(void*) {
 }  // namespace
 
 void lan_node_search_reg_bcast_cb(LAN_BCAST_CB tell) {
-    STATE_S& st = state();
-    const std::lock_guard lock(st.mtx);
-    st.tell_raw = std::move(tell);
+    state().raw.set(std::move(tell));
 }
 
 int lan_cluster_udp_init() {

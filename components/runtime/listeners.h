@@ -42,7 +42,7 @@ private:
     std::shared_ptr<const LIST> all_ = std::make_shared<LIST>();
 };
 
-// One callback, which a later one replaces. It may be empty.
+// One callback, or a table of them, which a later one replaces. It may be empty.
 template <class CALLBACK>
 class Listener final {
 public:

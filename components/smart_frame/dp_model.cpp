@@ -5,6 +5,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/json_ptr.h"
+#include "runtime/listeners.h"
 #include "runtime/tal_log.h"
 #include "smart_frame/dp_value.h"
 
@@ -13,15 +14,10 @@ namespace {
 constexpr int DP_MAX = 254;
 constexpr uint8_t NO_PLACE = 255;
 
-struct STATE_S {
-    std::mutex mtx;
-    SUBDEV_ADAPTER_CB find_subdev;
-};
-
 // Never destroyed: threads may still use it while the process exits.
-STATE_S& state() {
-    static auto* st = new STATE_S;
-    return *st;
+Listener<SUBDEV_ADAPTER_CB>& find_subdev() {
+    static auto* find = new Listener<SUBDEV_ADAPTER_CB>;
+    return *find;
 }
 
 // --- schema
@@ -227,9 +223,7 @@ int gw_dup_dev_cntl(const std::shared_ptr<DEV_CNTL_S>& src, std::shared_ptr<DEV_
 }
 
 int gw_cntl_set_subdev_adapter_cb(SUBDEV_ADAPTER_CB find) {
-    STATE_S& st = state();
-    const std::lock_guard lock(st.mtx);
-    st.find_subdev.swap(find);
+    find_subdev().set(std::move(find));
     return 0;
 }
 
@@ -241,10 +235,7 @@ std::shared_ptr<DEV_CNTL_S> get_dev_cntl(std::string_view id) {
     }
     if (id.empty() || id == gw->gw_if.id) return gw->dev_cntl;
 
-    STATE_S& st = state();
-    std::unique_lock lock(st.mtx);
-    const SUBDEV_ADAPTER_CB find = st.find_subdev;
-    lock.unlock();
+    const SUBDEV_ADAPTER_CB find = find_subdev().get();
     return find ? find(id) : nullptr;
 }
 

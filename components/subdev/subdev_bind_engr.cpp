@@ -1,11 +1,10 @@
 #include "subdev/subdev_bind_engr.h"
 
-#include <mutex>
-
 #include "gw_cntl/config_text.h"
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/event_bus.h"
 #include "runtime/json_find.h"
+#include "runtime/listeners.h"
 #include "runtime/log_call.h"
 #include "runtime/steps.h"
 #include "runtime/uni_text.h"
@@ -23,15 +22,10 @@ constexpr size_t SCHEMA_ID_LEN = 16;
 constexpr size_t KEY_LEN = 16;
 constexpr int RESET_AT_BIND = 1;
 
-struct STATE_S {
-    std::mutex mtx;  // guards the callbacks
-    ENGR_SUBDEV_CBS_S cbs;
-};
-
 // Never destroyed: threads may still use it while the process exits.
-STATE_S& state() {
-    static auto* st = new STATE_S;
-    return *st;
+Listener<ENGR_SUBDEV_CBS_S>& callbacks() {
+    static auto* cbs = new Listener<ENGR_SUBDEV_CBS_S>;
+    return *cbs;
 }
 
 // Null: the product lacks its schema, or an id to store that under.
@@ -170,10 +164,7 @@ int take_identity(GW_CNTL_S& gw, const cJSON* product, GW_AI ai) {
 int engineer_subdev_cbs_init(ENGR_SUBDEV_CBS_S cbs) {
     if (!cbs.engr_gw_get_schema || !cbs.engr_upgrade_cb || !cbs.engr_ver_notify_cb)
         return OPRT_INVALID_PARM;
-    {
-        const std::lock_guard lock(state().mtx);
-        std::swap(state().cbs, cbs);
-    }
+    callbacks().set(std::move(cbs));
     const STEP_S steps[] = {
         {"subdev_hb_ol_reg_engr_cb err:",
          [] {
@@ -194,8 +185,7 @@ int engineer_subdev_cbs_init(ENGR_SUBDEV_CBS_S cbs) {
 }
 
 ENGR_SUBDEV_CBS_S subdev_bind_engr_get_cbs() {
-    const std::lock_guard lock(state().mtx);
-    return state().cbs;
+    return callbacks().get();
 }
 
 int engr_gw_dev_cntl_of(const cJSON* product, std::shared_ptr<DEV_CNTL_S>& cntl) {

@@ -7,6 +7,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "network_link/network_link.h"
 #include "runtime/event_bus.h"
+#include "runtime/listeners.h"
 #include "runtime/tal_log.h"
 #include "runtime/workq.h"
 #include "storage/rori_ws_db.h"
@@ -18,14 +19,9 @@
 
 namespace {
 
-struct HOOK_S {
-    std::mutex mtx;  // guards everything below
-    std::function<int()> run;
-};
-
 // Never destroyed: threads may still use it while the process exits.
-HOOK_S& reboot_hook() {
-    static auto* hook = new HOOK_S;
+Listener<std::function<int()>>& reboot_hook() {
+    static auto* hook = new Listener<std::function<int()>>;
     return *hook;
 }
 
@@ -168,17 +164,10 @@ int gw_reset(int type, int lazy) {
 }
 
 void rori_devos_rmt_reboot_hook_set(std::function<int()> hook) {
-    HOOK_S& st = reboot_hook();
-    const std::lock_guard lock(st.mtx);
-    st.run = std::move(hook);
+    reboot_hook().set(std::move(hook));
 }
 
 int rori_devos_rmt_reboot_hook_run() {
-    HOOK_S& st = reboot_hook();
-    std::function<int()> run;
-    {
-        const std::lock_guard lock(st.mtx);
-        run = st.run;
-    }
+    const std::function<int()> run = reboot_hook().get();
     return run ? run() : 0;
 }

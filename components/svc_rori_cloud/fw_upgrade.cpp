@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <atomic>
-#include <mutex>
 
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/bytes.h"
 #include "runtime/json_ptr.h"
+#include "runtime/listeners.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "runtime/tal_os.h"
@@ -28,10 +28,8 @@ constexpr uint32_t STACK_SIZE = 64 << 10;
 
 struct STATE_S {
     std::atomic<bool> listens = false;
-
-    std::mutex mtx;  // guards everything below
-    SVC_UPGRADE_CBS_S cbs;
-    std::function<int(cJSON*)> pre;
+    Listener<SVC_UPGRADE_CBS_S> cbs;
+    Listener<std::function<int(cJSON*)>> pre;
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -50,11 +48,7 @@ bool is_sound(const FW_UG_S& info) {
 
 // Asks whoever takes this upgrade, then hands it over.
 int offer(const std::string& dev_id, const FW_UG_S& info) {
-    STATE_S& st = state();
-    std::unique_lock lock(st.mtx);
-    const SVC_UPGRADE_CBS_S cbs = st.cbs;
-    lock.unlock();
-
+    const SVC_UPGRADE_CBS_S cbs = state().cbs.get();
     const bool own = gw_is_self_dev_id(dev_id);
     if (own ? !cbs.upgrade : !cbs.dev_upgrade) return OPRT_NOT_SUPPORTED;
     int allowed = UPGRADE_ALLOWED;
@@ -70,10 +64,7 @@ int offer(const std::string& dev_id, const FW_UG_S& info) {
 }
 
 int on_message(cJSON* message) {
-    STATE_S& st = state();
-    std::unique_lock lock(st.mtx);
-    const auto pre = st.pre;
-    lock.unlock();
+    const auto pre = state().pre.get();
     if (pre && pre(message) == OPRT_OK) return OPRT_OK;
 
     const cJSON* data = cJSON_GetObjectItem(message, "data");
@@ -210,9 +201,7 @@ bool rori_svc_upgrade_read_info(const cJSON* data, FW_UG_S& info) {
 }
 
 int rori_svc_upgrade_init(SVC_UPGRADE_CBS_S cbs) {
-    STATE_S& st = state();
-    const std::lock_guard lock(st.mtx);
-    st.cbs = std::move(cbs);
+    state().cbs.set(std::move(cbs));
     return OPRT_OK;
 }
 
@@ -225,9 +214,7 @@ int rori_svc_upgrade_active() {
 }
 
 void rori_svc_upgrade_reg_pre_cb(std::function<int(cJSON* message)> pre) {
-    STATE_S& st = state();
-    const std::lock_guard lock(st.mtx);
-    st.pre = std::move(pre);
+    state().pre.set(std::move(pre));
 }
 
 int rori_svc_upgrade_start(std::string_view dev_id, const FW_UG_S& info, GET_FILE_CB get_file,

@@ -8,6 +8,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/event_bus.h"
 #include "runtime/json_ptr.h"
+#include "runtime/listeners.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_random.h"
 #include "runtime/workq.h"
@@ -28,12 +29,13 @@ struct SLOT_S {
 int get_own_schema(bool& got_new);
 
 struct STATE_S {
+    Listener<SCHEMA_CHECK_CB> check;
+
     std::mutex mtx;  // guards everything below
     std::vector<SLOT_S> slots = {{[] { return SCHEMA_UPGRADE_NEXT; }, get_own_schema}};
     bool updating = true;  // in the first of the two loops
     size_t slot = 0;       // whose turn it is; past the last: the loop has ended
     bool got_new = false;  // in this loop
-    SCHEMA_CHECK_CB check;
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -54,10 +56,7 @@ bool is_schema(const std::string& schema) {
 }
 
 int check_schema(std::string_view schema) {
-    STATE_S& st = state();
-    std::unique_lock lock(st.mtx);
-    const SCHEMA_CHECK_CB check = st.check;
-    lock.unlock();
+    const SCHEMA_CHECK_CB check = state().check.get();
     return check ? check(schema) : OPRT_COM_ERROR;
 }
 
@@ -175,9 +174,7 @@ int ty_schema_upgrade_register(SCHEMA_UPDATE_CB update, SCHEMA_GET_CB get) {
 }
 
 void schema_upgrade_reg_check_cb(SCHEMA_CHECK_CB check) {
-    STATE_S& st = state();
-    const std::lock_guard lock(st.mtx);
-    st.check = std::move(check);
+    state().check.set(std::move(check));
 }
 
 int rori_svc_schema_upgrade_start(std::string_view dev_id) {

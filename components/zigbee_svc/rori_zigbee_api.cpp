@@ -1,7 +1,6 @@
 #include "zigbee_svc/rori_zigbee_api.h"
 
 #include <atomic>
-#include <mutex>
 
 #include "gw_cntl/gw_event.h"
 #include "gw_cntl/rori_iot_config.h"
@@ -13,6 +12,7 @@
 #include "rori_z3/network/start.h"
 #include "runtime/json_find.h"
 #include "runtime/json_ptr.h"
+#include "runtime/listeners.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "svc_gw_base/gw_info_report.h"
@@ -37,15 +37,10 @@ std::atomic<bool> started = false;
 std::atomic<bool> ncp_ver_checked = false;
 std::atomic<bool> is_rcp = false;
 
-struct PERMIT_S {
-    std::mutex mtx;
-    ZIGBEE_PERMIT_JOIN_CB tell;
-};
-
 // Never destroyed: threads may still use it while the process exits.
-PERMIT_S& permit() {
-    static auto* st = new PERMIT_S;
-    return *st;
+Listener<ZIGBEE_PERMIT_JOIN_CB>& permit_listener() {
+    static auto* listener = new Listener<ZIGBEE_PERMIT_JOIN_CB>;
+    return *listener;
 }
 
 bool is_on(const cJSON* config, const char* name) {
@@ -85,11 +80,8 @@ int __event_cb_dev_add(const void* data) {
     if (!data) return OPRT_INVALID_PARM;
     const auto& event = *static_cast<const GW_PERMIT_STAT_S*>(data);
     const bool is_any_kind = event.dev_type == 0 || event.dev_type == 0xFF;
-    std::unique_lock lock(permit().mtx);
-    const ZIGBEE_PERMIT_JOIN_CB tell = permit().tell;
-    lock.unlock();
-    if (tell && (is_any_kind || event.dev_type == DEV_TYPE_ZIGBEE))
-        tell(event.permit != 0, event.timeout_s);
+    if (is_any_kind || event.dev_type == DEV_TYPE_ZIGBEE)
+        permit_listener().tell(event.permit != 0, event.timeout_s);
     return OPRT_OK;
 }
 
@@ -168,8 +160,7 @@ int rori_zigbee_svc_start() {
 // --- callbacks
 
 int rori_zigbee_reg_permit_join_cb(ZIGBEE_PERMIT_JOIN_CB tell) {
-    const std::lock_guard lock(permit().mtx);
-    permit().tell = std::move(tell);
+    permit_listener().set(std::move(tell));
     return OPRT_OK;
 }
 

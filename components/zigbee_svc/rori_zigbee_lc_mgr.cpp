@@ -1,35 +1,26 @@
 #include "zigbee_svc/rori_zigbee_lc_mgr.h"
 
-#include <mutex>
+#include "runtime/listeners.h"
 
 namespace {
 
 using CBS = TY_ZIGBEE_LC_CBS_S;
 
-struct STATE_S {
-    std::mutex mtx;
-    CBS cbs;
-};
-
 // Never destroyed: threads may still use it while the process exits.
-STATE_S& state() {
-    static auto* st = new STATE_S;
-    return *st;
+Listener<CBS>& callbacks() {
+    static auto* cbs = new Listener<CBS>;
+    return *cbs;
 }
 
 int notify(auto slot, auto... arguments) {
-    std::unique_lock lock(state().mtx);
-    const auto tell = state().cbs.*slot;
-    lock.unlock();
-    if (tell) tell(arguments...);
+    if (const auto tell = callbacks().get().*slot) tell(arguments...);
     return 0;
 }
 
 }  // namespace
 
 int rori_zigbee_lc_cbs_register(const TY_ZIGBEE_LC_CBS_S& cbs) {
-    const std::lock_guard lock(state().mtx);
-    state().cbs = cbs;
+    callbacks().set(cbs);
     return 0;
 }
 

@@ -16,6 +16,7 @@
 #include "rori_z3/network/services.h"
 #include "rori_z3/network/start.h"
 #include "rori_z3/report/dp_report.h"
+#include "runtime/listeners.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_wait.h"
 #include "runtime/steps.h"
@@ -44,13 +45,14 @@ constexpr uint32_t PORT_RETRY_MS = 100;
 constexpr int SAFE_MODE_MARK = FUNC_MARK_PUWFX;
 
 struct STATE_S {
+    Listener<ZIGBEE_ERR_CB> errors;
+
     std::mutex mtx;  // guards everything below
     std::condition_variable changed;
     bool begun = false;
     uint64_t answers = 0;  // of the host
     bool sub_run = false;
     ZB_RCP_CFG_S rcp;
-    ZIGBEE_ERR_CB err_cb;
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -255,15 +257,12 @@ int rori_zigbee_srv_ncp_ver_set(std::string_view version, std::string_view minim
 }
 
 void rori_zigbee_reg_err_cb(ZIGBEE_ERR_CB handler) {
-    change([&](STATE_S& st) { st.err_cb = std::move(handler); });
+    state().errors.set(std::move(handler));
 }
 
 int rori_zigbee_errno_notify(int error) {
     PR_NOTICE("zigbee errno callback");
-    std::unique_lock lock(state().mtx);
-    const ZIGBEE_ERR_CB handler = state().err_cb;
-    lock.unlock();
-    if (handler) {
+    if (const ZIGBEE_ERR_CB handler = state().errors.get()) {
         (void)handler(error);  // there is nothing else to try
     } else {
         PR_ERR("Receive zg_errno but not reg handle so reset gw");

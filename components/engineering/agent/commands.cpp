@@ -12,6 +12,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "lan/lan_frame.h"
 #include "runtime/aes128.h"
+#include "runtime/listeners.h"
 #include "runtime/tal_log.h"
 #include "runtime/workq.h"
 
@@ -20,9 +21,10 @@ namespace {
 constexpr size_t EXTENSIONS_MAX = 5;
 
 struct STATE_S {
+    Listener<std::function<void(ENGR_BIND_STAGE_E)>> bind_cb;
+
     std::mutex mtx;  // guards everything below
     std::multimap<uint32_t, ENGR_LAN_FRAME_CB> extensions;
-    std::function<void(ENGR_BIND_STAGE_E)> bind_cb;
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -175,16 +177,12 @@ int engr_lan_pro_cntl_register_cb(uint32_t type, ENGR_LAN_FRAME_CB handler) {
 }
 
 int app_agent_engr_reg_bind_cb(std::function<void(ENGR_BIND_STAGE_E)> tell) {
-    const std::lock_guard lock(state().mtx);
-    state().bind_cb.swap(tell);
+    state().bind_cb.set(std::move(tell));
     return 0;
 }
 
 void app_agent_engr_bind_notify(ENGR_BIND_STAGE_E stage) {
-    std::unique_lock lock(state().mtx);
-    const auto tell = state().bind_cb;
-    lock.unlock();
-    if (tell) tell(stage);
+    state().bind_cb.tell(stage);
 }
 
 int engr_lan_report_bind(std::string_view dev_id, std::string_view pid) {

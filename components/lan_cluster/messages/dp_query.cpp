@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -10,6 +9,7 @@
 #include "lan_cluster/messages/lan_simple_mq.h"
 #include "runtime/json_ptr.h"
 #include "runtime/json_shown.h"
+#include "runtime/listeners.h"
 #include "runtime/log_call.h"
 #include "runtime/steps.h"
 #include "runtime/uni_text.h"
@@ -21,9 +21,7 @@ struct STATE_S {
     std::atomic<bool> started = false;
     LAN_SIMPLE_MQ_SVC_S request;
     LAN_SIMPLE_MQ_SVC_S response;
-
-    std::mutex mtx;  // guards the callback
-    GW_DP_SYNC_ANSWER_CB tell;
+    Listener<GW_DP_SYNC_ANSWER_CB> answers;
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -90,11 +88,7 @@ int on_request(const std::string&, const std::string& text) {
 
 int on_response(const std::string& gw_id, const std::string& text) {
     PR_DEBUG("lan dev dp rpt rsp recv :%s", json_shown(text).c_str());
-    STATE_S& st = state();
-    std::unique_lock lock(st.mtx);
-    const GW_DP_SYNC_ANSWER_CB tell = st.tell;
-    lock.unlock();
-    if (tell) tell(gw_id, text);
+    state().answers.tell(gw_id, text);
     return OPRT_OK;
 }
 
@@ -138,7 +132,5 @@ int lan_dev_dp_query(std::string_view gw_id, std::string_view dev_id,
 }
 
 void lan_dp_report_set_rsp_cb(GW_DP_SYNC_ANSWER_CB tell) {
-    STATE_S& st = state();
-    const std::lock_guard lock(st.mtx);
-    st.tell = std::move(tell);
+    state().answers.set(std::move(tell));
 }

@@ -16,6 +16,7 @@
 #include "rori_z3/z3_work.h"
 #include "runtime/hex_text.h"
 #include "runtime/json_ptr.h"
+#include "runtime/listeners.h"
 #include "runtime/plat_wait.h"
 #include "runtime/uni_text.h"
 #include "storage/rori_ws_db.h"
@@ -41,11 +42,12 @@ void check_link();
 void on_network_settled();
 
 struct STATE_S {
+    Listener<Z3_NWK_INFO_CB> network_info;
+
     std::mutex mtx;  // guards everything below
     std::condition_variable status_changed;
     TY_Z3_GLOBALS_S globals;
     unsigned link_checks = 0;
-    Z3_NWK_INFO_CB tell_network;
 
     Z3Timer link_timer{check_link};
     Z3Timer settle_timer{on_network_settled};
@@ -168,11 +170,7 @@ bool ask_for_network(bool form) {
 }
 
 void announce_network(const TAL_ZG_NWK_INFO_S& net) {
-    STATE_S& st = state();
-    std::unique_lock lock(st.mtx);
-    const Z3_NWK_INFO_CB tell = st.tell_network;
-    lock.unlock();
-    if (tell) tell(net.ver);
+    state().network_info.tell(net.ver);
 
     const ZG_INFO_CHANGE_S zg_info_change = {net.channel};
     if (const int ret = gw_event_publish(GW_EVT_ZG_NETINFO_CHANGE, &zg_info_change); ret != 0)
@@ -180,7 +178,7 @@ void announce_network(const TAL_ZG_NWK_INFO_S& net) {
                ret);
     rori_z3_set_tx_power_by_country();
     rori_z3_gw_info_post_start();
-    st.settle_timer.start(SETTLE_MS);
+    state().settle_timer.start(SETTLE_MS);
 }
 
 void on_network_settled() {
@@ -306,8 +304,7 @@ int rori_z3_reg_nwk_info_cb(Z3_NWK_INFO_CB tell) {
         PR_ERR("cb is null");
         return OPRT_INVALID_PARM;
     }
-    const std::lock_guard lock(state().mtx);
-    state().tell_network.swap(tell);
+    state().network_info.set(std::move(tell));
     return 0;
 }
 

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <atomic>
-#include <mutex>
 #include <optional>
 
 #include "gw_cntl/gw_cntl.h"
+#include "runtime/listeners.h"
 #include "runtime/log_call.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_random.h"
@@ -37,9 +37,7 @@ struct STATE_S {
     SubdevWorker worker{wait, run_pass};
     std::atomic<bool> synced = false;
     uint32_t failures = 0;  // in a row; the passes' own
-
-    std::mutex mtx;  // guards everything below
-    SUBDEV_DEV_LIST_CB take;
+    Listener<SUBDEV_DEV_LIST_CB> lists;
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -88,10 +86,7 @@ int sync_list() {
     JSON_PTR nodes;
     if (const int ret = subdev_list_fetch(listed, nodes); ret != 0) return ret;
 
-    std::unique_lock lock(state().mtx);
-    const SUBDEV_DEV_LIST_CB take = state().take;
-    lock.unlock();
-    if (take) (void)take(nodes.get());  // its failures are its own
+    state().lists.tell(nodes.get());  // its failures are its own
     for (const SUBDEV_NODE_PTR& node : known) check(node, listed);
     return 0;
 }
@@ -149,7 +144,6 @@ bool subdev_list_is_synced() {
 
 int subdev_bind_reg_dev_list_cb(SUBDEV_DEV_LIST_CB take) {
     if (!take) return OPRT_INVALID_PARM;
-    const std::lock_guard lock(state().mtx);
-    state().take.swap(take);
+    state().lists.set(std::move(take));
     return 0;
 }

@@ -6,6 +6,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "rori_z3/z3_work.h"
+#include "runtime/listeners.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_codec.h"
 #include "smart_frame/dp_report.h"
@@ -35,10 +36,10 @@ void save_next();
 struct STATE_S {
     std::atomic<uint8_t> failures = 0;
     Z3Timer next{[] { (void)z3_cloud_post(save_next); }};  // that logs
+    Listener<std::function<void(std::string_view dev_id)>> bad_length;
 
     std::mutex mtx;                       // guards everything below
     std::list<IR_ATTR_REPORT_S> reports;  // only save_next takes one out
-    std::function<void(std::string_view)> bad_length_cb;
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -89,17 +90,13 @@ int rori_ir_study_code_report(std::string_view dev_id, std::span<const uint8_t> 
         return rori_ir_study_dp_report(
             dev_id, R"({"ver":"3","ir_feq":38000,"data":")" + uni_base64_encode(code) + "\"}");
     PR_ERR("study code len error:%d", int(code.size()));
-    std::unique_lock lock(state().mtx);
-    const auto tell = state().bad_length_cb;
-    lock.unlock();
-    if (tell) tell(dev_id);
+    state().bad_length.tell(dev_id);
     (void)rori_ir_study_fail_report();  // logged
     return OPRT_COM_ERROR;
 }
 
 void rori_ir_study_reg_bad_length_cb(std::function<void(std::string_view dev_id)> tell) {
-    const std::lock_guard lock(state().mtx);
-    state().bad_length_cb = std::move(tell);
+    state().bad_length.set(std::move(tell));
 }
 
 int rori_ir_study_fail_report() {
