@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "lan/rare_log.h"
 #include "runtime/aes128.h"
 #include "runtime/bytes.h"
 #include "runtime/tal_log.h"
@@ -219,7 +220,8 @@ std::optional<std::string> LanFrameCutter::next() {
 }
 
 void LanFrameCutter::skip_head(const char* why, uint64_t total_bytes) {
+    static RareLog failures;
     used_ += WORD_SIZE;
-    if (!std::exchange(complained_, true))
+    if (!std::exchange(complained_, true) && failures.count())
         PR_ERR("%s, len:%llu", why, static_cast<unsigned long long>(total_bytes));
 }

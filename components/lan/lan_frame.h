@@ -75,8 +75,8 @@ int lan_ecb_decrypt(std::string_view key, std::string_view text, std::string& ou
 
 // Cuts a stream into whole frames, wherever it was split. Bytes before a head are
 // skipped; so is a head with an impossible length or the wrong tail, which is
-// logged once for each `add`. Take all frames before the next `add`: then it never
-// keeps more than that and one frame.
+// logged now and then. Take all frames before the next `add`: then it never keeps
+// more than that and one frame.
 class LanFrameCutter final {
 public:
     LanFrameCutter(LAN_HEAD_E head, size_t max_total_bytes)

@@ -235,8 +235,10 @@ TEST(LanFrame, AStrangerCannotFloodTheLog) {
     }
     EXPECT_EQ(lines, 4);
     LanFrameCutter cutter(LAN_HEAD_LPV35, 4095);
-    cutter.add(heads);
-    EXPECT_FALSE(cutter.next());
+    for (size_t at = 0; at < heads.size(); at += 40) {
+        cutter.add(heads.substr(at, 40));
+        EXPECT_FALSE(cutter.next());
+    }
     EXPECT_EQ(lines, 5);
 }
 
