@@ -1,6 +1,7 @@
 #include "scene_linkage/store/rule_set.h"
 
 #include <mutex>
+#include <set>
 
 #include "runtime/json_find.h"
 #include "runtime/json_shown.h"
@@ -22,10 +23,13 @@ struct SET_S {
     uint32_t epoch = 0;
     bool loaded = false;  // the worker has what the store has
     bool parsed = false;  // a local parse has counted
+    // No longer in force, but the disk has refused to forget them.
+    std::set<std::string, std::less<>> left_over;
 
     void begin_epoch() {
         epoch++;
         loaded = parsed = false;
+        left_over.clear();
     }
 };
 
@@ -43,7 +47,10 @@ RULE_TAKEN_S refusal(int parser_ret) {
 
 void remove_rule(int linkage_type, std::string_view rule_id) {
     PR_DEBUG("remove rule,ruleId:%s", uni_printable(rule_id).c_str());
-    LOG_CALL(scene_linkage_storage_remove(linkage_type, rule_id));
+    if (const int ret = scene_linkage_storage_remove(linkage_type, rule_id); ret != 0) {
+        PR_ERR("remove %s err.%d", uni_printable(rule_id).c_str(), ret);
+        set_of(linkage_type).left_over.emplace(rule_id);
+    }
     LOG_CALL(scene_linkage_rule_delete_single(rule_id, linkage_type));
     LOG_CALL(scene_linkage_name_del(linkage_type, rule_id));
 }
@@ -56,7 +63,10 @@ RULE_TAKEN_S store_and_apply(int linkage_type, const std::string& rule_id, const
     }
     const int ret = rule ? scene_linkage_rule_update_single(rule, linkage_type)
                          : scene_linkage_rule_delete_single(rule_id, linkage_type);
-    if (ret == 0) return {};
+    if (ret == 0) {
+        set_of(linkage_type).left_over.erase(rule_id);
+        return {};
+    }
     PR_ERR("scene_linkage_rule_update_single err:%d", ret);
     return {TAKEOVER_NOT_APPLIED, "scene linkage updata rule", ret};
 }
@@ -250,8 +260,14 @@ int scene_linkage_update_from_engr(int linkage_type, uint32_t total_count, int64
 
 int scene_linkage_rule_times_get(int linkage_type, RULE_TIMES& times) {
     times.clear();
-    return read_trees(linkage_type, [&times](const std::string& id, const cJSON* rule) {
-        times[id] = rule ? std::optional(rule_modify_time(rule)) : std::nullopt;
+    if (!linkage_type_is_valid(linkage_type)) return OPRT_INVALID_PARM;
+    SET_S& set = set_of(linkage_type);
+    std::unique_lock lock(set.mtx);
+    const auto left_over = set.left_over;
+    lock.unlock();
+    return read_trees(linkage_type, [&](const std::string& id, const cJSON* rule) {
+        const bool counts = rule && !left_over.contains(id);
+        times[id] = counts ? std::optional(rule_modify_time(rule)) : std::nullopt;
     });
 }
 

@@ -65,7 +65,8 @@ int scene_linkage_update_from_engr(int linkage_type, uint32_t total_count, int64
 
 // --- what is stored
 
-// "gmtModified" by id; none for a record that is no JSON.
+// "gmtModified" by id; none for a record that is no JSON, or that the disk has kept
+// against our will: no rule in force belongs to it.
 using RULE_TIMES = std::map<std::string, std::optional<int64_t>>;
 int scene_linkage_rule_times_get(int linkage_type, RULE_TIMES& times);
 

@@ -1,5 +1,7 @@
 #include "scene_linkage/cloud/rule_sync.h"
 
+#include <filesystem>
+
 #include "components/scene_linkage/rule_world.h"
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/event_bus.h"
@@ -112,6 +114,22 @@ TEST_F(RuleSync, TheCloudLearnsWhyARuleDoesNotRunHere) {
     EXPECT_EQ(update("s", scene("s", 4)), "F2001");
     EXPECT_EQ(version_of("s"), 0);
     EXPECT_THAT(stored_ids(), IsEmpty());
+}
+
+TEST_F(RuleSync, ARuleThatAFullDiskHasHalfTakenIsFetchedAgain) {
+    const std::string records = dir.path() + "/rcdDb", away = dir.path() + "/away";
+    pass(20'000, 1000);  // so that no other write is due
+    world.answers["rule.detail"] = [&](ANSWER_S usual) {
+        std::filesystem::rename(records, away);  // open files grow, but no new one fits
+        return usual;
+    };
+    EXPECT_EQ(update("s", scene("s", 1)), "F2001");
+    EXPECT_EQ(version_of("s"), 0);
+    world.answers.clear();
+    std::filesystem::rename(away, records);
+    sync();
+    EXPECT_THAT(take_after("rule.takeover.all "), ElementsAre(HasSubstr(R"("ruleId":"s")")));
+    EXPECT_EQ(version_of("s"), 1);
 }
 
 TEST_F(RuleSync, BadNoticesChangeNothing) {
