@@ -40,6 +40,7 @@ TEST_F(Prompt, SendsWhatTheSchemaAllowsAndSaysWhatIsWrongWithTheRest) {
         {"set gw 6 !", 2, "base64"},
         {"set gw 7 true", 2, "only reports"},
         {"set gw x 1", 2, "has no DP \"x\", only 1, 2, 3"},
+        {"remove gw", 2, "it leaves by: send gw 11 {}"},
         {"set lamp 1 true", 2, "\"lamp\" is not one device"},
         {"list", 0, "\n    1 = true "},
         {"list", 0, "enum: one of low, 1\n"},
@@ -70,6 +71,17 @@ TEST_F(Prompt, CutsThePowerWithAndWithoutTheCloud) {
     ASSERT_EQ(type("powercut").status, 0);
     ASSERT_EQ(type("cloud on").status, 0);
     EXPECT_EQ(type("set gw 2 3").status, 0) << "the first command is heard";
+}
+
+TEST_F(Prompt, BindsAGatewayThatHasLeftByTheNameThatItHad) {
+    ASSERT_TRUE(open() && start() && join());
+    ASSERT_EQ(type("name gw Cellar").status, 0);
+    ASSERT_EQ(type("send Cellar 11 {}").status, 0);
+    ASSERT_TRUE(gateway_.wait_end() && gateway_.restart());
+    EXPECT_TRUE(eventually([&] {  // the cloud hears a moment later that it has left
+        return type("bind Cellar").text.find("joined the home") != std::string::npos;
+    }));
+    EXPECT_EQ(type("set Cellar 2 1").status, 0);
 }
 
 TEST_F(Prompt, HasARadioAtTheConfiguredPort) {

@@ -50,8 +50,14 @@ void do_permit(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
 void do_remove(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
     const CLOUD_HOME_S home = cloud.home();
     const std::string id = command_device(home, args[0]);
-    if (home.devices.at(id).gw == id) command_mistake(args[0] + " is a gateway");
+    const CLOUD_GATEWAY_S* own = cloud_find_named(home, id);
+    if (own && !own->wifi)
+        command_mistake(args[0] + " is a gateway; it leaves by: send " + args[0] + " 11 {}");
     command_needs_cloud(cloud);
+    if (own) {  // nobody but the panels has to know
+        if (cloud.remove(id) != 0) command_fail("not stored");
+        return;
+    }
     std::string line;
     if (cloud.remove_sub_device(id, &line) != 0) command_fail("not sent");
     out << line << '\n';

@@ -7,8 +7,9 @@ constexpr int BIND_MS = 60000;
 
 void do_bind(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
     const std::string device = args.empty() ? "gw" : args[0];
-    if (!args.empty() && !cloud_find_named(cloud.home(), device))
-        command_mistake('"' + device + "\" is no gateway and no panel");
+    const CLOUD_HOME_S home = cloud.home();
+    const CLOUD_GATEWAY_S* known = cloud_find_named(home, device);
+    if (!args.empty() && !known) command_mistake('"' + device + "\" is no gateway and no panel");
     const bool with_mesh = args.size() > 1;
     if (with_mesh && (device != "gw" || args[1] != "mesh")) command_mistake("only gw takes a mesh");
     command_needs_cloud(cloud);
@@ -20,8 +21,10 @@ void do_bind(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
     if (with_mesh && cloud.grant(CLOUD_CAPABILITY_MESH) != 0) command_fail("not stored");
     if (cloud.bind(device, BIND_MS) != 0)
         command_fail("no gateway took the token; does one run, not bound yet?");
-    const CLOUD_HOME_S home = cloud.home();
-    const std::string id = cloud_find_named(home, device)->dev_id;
+    // One that has left the home joins without the name that it may be called by here.
+    const std::string id = cloud_find_named(cloud.home(), known ? known->uuid : device)->dev_id;
+    if (known && home.devices.contains(known->dev_id))
+        (void)cloud.rename(id, home.devices.at(known->dev_id).name);
     if (!cloud.wait_session(id, BIND_MS)) command_fail(id + " joined the home and stays away");
     out << id << " joined the home\n";
 }
