@@ -90,8 +90,10 @@ TEST_F(PanelMirror, FollowsTheHomeThroughTheBroker) {
 
 TEST_F(PanelMirror, SwitchesOverTheLanWhileTheCloudIsOff) {
     const StandInWifiDevice* lamp = home_.add_lamp("3.5");
-    ASSERT_TRUE(lamp && start_panel({}));
+    ASSERT_TRUE(lamp);
     const std::string lamp_id = lamp->device().id;
+    ASSERT_EQ(type("rule add dim then a002 1 true " + lamp_id + " 2 40").status, 0);
+    ASSERT_TRUE(start_panel({}));
     for (const std::string& id : {cloud_.device_id("gw"), lamp_id})
         ASSERT_TRUE(panel_->hears("lan device " + id + " online"));
     home_.cloud_off();
@@ -107,6 +109,10 @@ TEST_F(PanelMirror, SwitchesOverTheLanWhileTheCloudIsOff) {
     EXPECT_TRUE(is_on("a001"));
     EXPECT_EQ(lamp->value(1), "true");
     EXPECT_THAT(panel_->ask("mirror devices").text, HasSubstr(desk_ + " Desk dj online"));
+    EXPECT_TRUE(eventually([&] {
+        panel_->does("scene run dim");
+        return is_on("a002") && lamp->value(2) == "40";
+    }));
 
     ASSERT_TRUE(home_.cloud_on());
     ASSERT_EQ(type("hide a002").status, 0);

@@ -10,12 +10,15 @@ void default_text(cJSON* object, const char* member, const std::string& text) {
     if (!cJSON_HasObjectItem(object, member)) cJSON_AddStringToObject(object, member, text.c_str());
 }
 
-// Gateways know a sub-device by its node id, panels by its own id and its gateway's.
+// Gateways know a sub-device by its node id, panels by its own id and its gateway's. To panels,
+// only a sub-device has a parent.
 void fit_action(const CLOUD_HOME_S& home, cJSON* action, int number) {
     default_text(action, "id", "a" + std::to_string(number));
     if (json_string(action, "actionExecutor") == "delay") default_text(action, "entityId", "delay");
     const auto device = home.devices.find(json_string(action, "nodeId"));
     cJSON_DeleteItemFromObject(action, "nodeId");
+    if (json_string(action, "parentDevId") == json_string(action, "entityId"))
+        cJSON_DeleteItemFromObject(action, "parentDevId");
     if (device == home.devices.end()) return;
     cJSON_DeleteItemFromObject(action, "entityId");
     default_text(action, "entityId", cloud_screen_id(home, device->first));

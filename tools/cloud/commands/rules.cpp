@@ -127,11 +127,28 @@ void put(StandInCloud& cloud, const std::string& json, const CLOUD_RULE_OPTIONS_
     out << code << '\n';
 }
 
+// Of those that the rule names.
+bool has_wifi_device(const CLOUD_HOME_S& home, const std::set<std::string>& gateways) {
+    return std::ranges::any_of(home.gateways, [&](const CLOUD_GATEWAY_S& gw) {
+        return gw.wifi && gateways.contains(gw.dev_id);
+    });
+}
+
+// Gateways refuse what they can't do themselves.
+void put_for_panels(StandInCloud& cloud, const std::string& json, std::ostream& out) {
+    if (cJSON_GetArraySize(cJSON_GetObjectItem(json_parse_whole(json).get(), "conditions")) > 0)
+        command_mistake("no gateway switches a Wi-Fi device; only a rule without conditions may");
+    command_needs_cloud(cloud);
+    if (cloud.put_rule(json, {.tell = false}) != 0) command_fail("not stored");
+    out << "a scene for wall panels\n";
+}
+
 void do_add(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
     const CLOUD_HOME_S home = cloud.home();
     const std::string dir = cloud.dir();
     RuleWriter writer(home, dir, args);
     const std::string json = writer.rule();
+    if (has_wifi_device(home, writer.gateways())) return put_for_panels(cloud, json, out);
     put(cloud, json, addressee(home, writer.gateways()), out);
 }
 
