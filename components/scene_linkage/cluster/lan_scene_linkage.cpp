@@ -112,16 +112,24 @@ int __lan_dp_sync_node_allow(std::string_view gw_id) {
            lan_cluster_node_is_member(gw_id) == 0;
 }
 
+void fetch_rules_soon() {
+    if (!get_mqc_conn_stat()) state().cloud_was_lost = true;  // or has not come yet
+    LOG_CALL(scene_linkage_update_from_server(LINKAGE_CLUSTER, SYNC_DELAY_MS));
+}
+
 void __cluster_state_change(LAN_CLS_ST_E status, const LAN_CLUSTER_NODE_BRIEF_S&) {
     PR_DEBUG("__cluster_state_change  -> %d", status);
     const bool is_master = status == LAN_CLS_ST_MASTER;
     const bool is_first = status != LAN_CLS_ST_NONE && !state().cluster_seen.exchange(true);
     // A node hears of no change, and refuses rules of members, whom only the master knows.
-    if (is_first || is_master) {
-        if (!get_mqc_conn_stat()) state().cloud_was_lost = true;  // or has not come yet
-        LOG_CALL(scene_linkage_update_from_server(LINKAGE_CLUSTER, SYNC_DELAY_MS));
-    }
+    if (is_first || is_master) fetch_rules_soon();
     if (is_master) scene_linkage_rule_parse_later(LINKAGE_CLUSTER);
+}
+
+// The master has refused rules of a member that was away. Where that had another master,
+// the cloud may have told the changes only there.
+void on_member(const std::string&, LAN_NODE_ST_E node_state) {
+    if (node_state == LAN_NODE_ST_JOINED) fetch_rules_soon();
 }
 
 // --- the init
@@ -149,6 +157,8 @@ int lan_scene_linkage_init(std::string_view gw_id) {
         {"lan_mq_ctrl_init ", enter_hooks},
         {"lan_scene_linkage_base_init error:",
          [gw_id] { return lan_scene_linkage_base_init(gw_id); }},
+        {"lan_cluster_node_search_cb_reg ",
+         [] { return lan_cluster_node_search_cb_reg(on_member); }},
         {"lan_cluster_state_cb_reg ", follow_cluster},
     };
     STATE_S& st = state();

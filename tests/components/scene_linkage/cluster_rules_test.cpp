@@ -15,6 +15,7 @@ std::atomic<LAN_CLS_ST_E> role = LAN_CLS_ST_MASTER;
 std::map<std::string, LAN_SIMPLE_MQ_SEND_DESC_S> senders;
 std::map<std::string, LAN_SIMPLE_MQ_RECV_DESC_S> receivers;
 std::string refused_sender;
+LAN_CLUSTER_NODE_CB tell_node;
 
 constexpr char AT_GW2[] = "'parentDevId':'gw2'";
 
@@ -41,6 +42,11 @@ LAN_CLUSTER_ROLE_S lan_cluster_role() {
 }
 
 int lan_cluster_state_cb_reg(LAN_CLUSTER_STATE_CB) {
+    return 0;
+}
+
+int lan_cluster_node_search_cb_reg(LAN_CLUSTER_NODE_CB tell) {
+    tell_node = tell;
     return 0;
 }
 
@@ -193,7 +199,13 @@ TEST_F(ClusterRules, FollowTheCloudAlsoWhenItComesLate) {
     world.connected = true;
     ASSERT_EQ(lan_scene_linkage_master_stat_cb(1), 0);
     pass(120'000, 10'000);
-    EXPECT_THAT(take_after("rule.list "), ElementsAre(R"({"devId":"gw1","linkageType":2})"));
+    const std::string asked = R"({"devId":"gw1","linkageType":2})";
+    EXPECT_THAT(take_after("rule.list "), ElementsAre(asked));
+
+    for (const LAN_NODE_ST_E news : {LAN_NODE_ST_LEAVE, LAN_NODE_ST_JOINING, LAN_NODE_ST_JOINED})
+        tell_node("gw2", news);
+    pass(60'000, 10'000);
+    EXPECT_THAT(take_after("rule.list "), ElementsAre(asked)) << "a member is back";
 }
 
 TEST_F(ClusterRules, OnlyWhatMayComeTwiceAlsoGoesByTheCloud) {
