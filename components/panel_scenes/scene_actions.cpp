@@ -37,7 +37,7 @@ int to_sub_device(const ACTION_S& action, const std::string& dps) {
     std::string cid;
     if (const int ret = cid_of(action, cid)) return ret;
     const std::string text = "{\"dps\":" + dps + ",\"cid\":" + json_quoted(cid) + "}";
-    return rori_ctrl_frame_send_async(action.lan_devid, text, true);
+    return rori_ctrl_frame_send_async(scene_action_lan_id(action), text, true);
 }
 
 // Its "dps" are the whole command already.
@@ -163,12 +163,15 @@ int rori_scene_send_lan_cmd(const RORI_SCENE_RULE_S& rule, size_t first) {
     return ret;
 }
 
+// A sub-device may have another gateway than when the scene was fetched, if that was replaced.
 std::string scene_action_lan_id(const RORI_SCENE_ACTION_S& action) {
+    constexpr RORI_SCENE_ACTION_E BEHIND[] = {SCENE_ACTION_SUB_DEV, SCENE_ACTION_SUB_TOGGLE,
+                                              SCENE_ACTION_IR};
     std::string communicate, cid;
-    const bool is_known_remote =
-        action.type == SCENE_ACTION_IR &&
+    const bool is_known =
+        std::ranges::count(BEHIND, action.type) > 0 &&
         rori_ctrl_center_get_dev_communicate_and_cid(action.devid, communicate, cid) == OPRT_OK;
-    return is_known_remote ? communicate : action.lan_devid;
+    return is_known ? communicate : action.lan_devid;
 }
 
 GW_THRD_POOL_HDL scene_thread() {

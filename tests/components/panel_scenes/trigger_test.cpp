@@ -60,6 +60,7 @@ protected:
 };
 
 TEST_F(Trigger, SendsEachKindOfActionInItsForm) {
+    world().not_local = {"dead"};
     const auto gw_scene = [](const char* gw, const char* sid) {
         return action("a", "dpIssue", "sub", ON,
                       std::string(R"("parentDevId":")") + gw +
@@ -76,6 +77,9 @@ TEST_F(Trigger, SendsEachKindOfActionInItsForm) {
         {"device", {turn("a", "x", true)}, {turned("x", true)}},
         {"sub-device",
          {action("a", "dpIssue", "sub", ON, VIA_GW)},
+         {R"(gw {"dps":{"1":true},"cid":"a001"})"}},
+        {"sub-device whose gateway was replaced",
+         {action("a", "dpIssue", "sub", ON, R"("parentDevId":"dead",)")},
          {R"(gw {"dps":{"1":true},"cid":"a001"})"}},
         {"mesh",
          {action("a", "dpIssue", "x", ON, R"("parentDevId":"me01",)")},
