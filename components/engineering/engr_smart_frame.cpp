@@ -7,6 +7,7 @@
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "smart_frame/dp_send.h"
+#include "smart_frame/sf_init.h"
 
 namespace {
 

@@ -16,7 +16,7 @@
 #include "runtime/uni_random.h"
 #include "runtime/uni_time.h"
 #include "runtime/workq.h"
-#include "smart_frame/dp_report.h"
+#include "smart_frame/sf_init.h"
 #include "storage/rcd_db.h"
 #include "storage/rori_ws_db.h"
 #include "subdev/gw_subdev.h"

@@ -4,15 +4,11 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/callback.h"
-#include "runtime/event_bus.h"
 #include "runtime/json_shown.h"
 #include "runtime/plat_clock.h"
-#include "runtime/steps.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"
 #include "runtime/uni_time.h"
-#include "runtime/workq.h"
-#include "smart_frame/dp_command.h"
 #include "smart_frame/dp_json.h"
 #include "smart_frame/dp_rate.h"
 #include "smart_frame/dp_reliable.h"
@@ -22,7 +18,6 @@
 #include "smart_frame/needs.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "svc_rori_cloud/needs.h"
-#include "svc_rori_cloud/schema_upgrade.h"
 
 namespace {
 
@@ -30,8 +25,6 @@ constexpr size_t DPS_MAX = 256;
 constexpr size_t HOOKS_MAX = 8;
 constexpr int HOOKS_FULL = -22;
 constexpr int RAW_HELD = -24;
-constexpr uint32_t PRO_DP_CMD = 5;
-constexpr uint32_t PRO_DP_QUERY = 31;
 
 using HOOKS = std::vector<SF_DP_REPT_CBS_S>;
 
@@ -404,31 +397,6 @@ SF_DP_REPT_S objects(DP_REPT_TYPE_E type, std::string_view dev_id, std::span<con
     return report;
 }
 
-int sync_after(const char* event) {
-    return ty_subscribe_event(event, "dp", [](void*) { return sf_start_dp_sync(); });
-}
-
-int check_schema(std::string_view schema) {
-    std::shared_ptr<const DEV_SCHEMA_S> parsed;
-    return gw_device_schema_parse(schema, parsed);
-}
-
-int start_engine() {
-    schema_upgrade_reg_check_cb(check_schema);
-    const STEP_S steps[] = {
-        {"timer_init err:", tal_sw_timer_init},
-        {"tal_workq_init err:", tal_workq_init},
-        {"dp_sync_init err:", dp_sync_init},
-        {"dp_reliable_init err:", dp_reliable_init},
-        {"dp command err:", [] { return iot_mqc_app_register_cb(PRO_DP_CMD, mqc_dp_cmd_cb); }},
-        {"dp query err:", [] { return iot_mqc_app_register_cb(PRO_DP_QUERY, mqc_dp_query_cb); }},
-        {"mqtt.con err:", [] { return sync_after("mqtt.con"); }},
-        // The session outlives a cable that is out for a moment; reports don't.
-        {"link.up err:", [] { return sync_after("link.up"); }},
-    };
-    return run_steps(steps);
-}
-
 }  // namespace
 
 int ty_dp_report(const SF_DP_REPT_S& report, const DP_REPT_OPT_S& opt) {
@@ -512,11 +480,4 @@ int report_async(std::string_view text, uint32_t timeout_s) {
     return mqc_dp_report_async(message->serial, message->text, timeout_s, [message](int result) {
         PR_DEBUG("msg_data:%s, cb ret:%d", json_shown(message->text).c_str(), result);
     });
-}
-
-int sf_init() {
-    static std::atomic<bool> inited = false;
-    if (inited.exchange(true)) PR_DEBUG("smart frame inited");
-    static const int ret = start_engine();
-    return ret;
 }

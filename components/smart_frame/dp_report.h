@@ -78,7 +78,3 @@ bool dp_recv_filtered(uint16_t dpid, DP_CMD_TYPE_E cmd_from, std::string_view de
 
 // Sends a finished message to phones and cloud; nobody looks at what became of it.
 int report_async(std::string_view text, uint32_t timeout_s = 6);
-
-// Starts the engine: commands from the cloud, repetition of commands, DP sync.
-// Once, before all other calls of this folder that send or receive.
-int sf_init();

@@ -1,6 +1,7 @@
 // The service with real sockets, phones and the engine of data points. The clock
 // stands still unless a test moves it.
 #include "lan/rori_svc_lan.h"
+#include "smart_frame/sf_init.h"
 
 #include <gmock/gmock.h>
 #include <netinet/in.h>

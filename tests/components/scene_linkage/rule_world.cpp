@@ -19,6 +19,7 @@
 #include "scene_linkage/scene_linkage_base.h"
 #include "scene_linkage/store/rule_set.h"
 #include "smart_frame/dp_report.h"
+#include "smart_frame/sf_init.h"
 #include "smart_frame/dp_value.h"
 #include "smart_frame/gw_dp_sync.h"
 #include "storage/gw_kv_db.h"

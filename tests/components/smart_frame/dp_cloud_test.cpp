@@ -3,6 +3,7 @@
 #include "network_link/network_link.h"
 #include "smart_frame/dp_model.h"
 #include "smart_frame/dp_report.h"
+#include "smart_frame/sf_init.h"
 #include "tests/eventually.h"
 
 namespace {

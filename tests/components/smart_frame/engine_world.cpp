@@ -11,6 +11,7 @@
 #include "smart_frame/dp_report.h"
 #include "smart_frame/dp_sync.h"
 #include "smart_frame/needs.h"
+#include "smart_frame/sf_init.h"
 #include "svc_rori_cloud/cloud_log.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "tests/test_link.h"

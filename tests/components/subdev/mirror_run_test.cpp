@@ -1,5 +1,6 @@
 // Mirroring with the real engine and the real groups; the test plays the devices.
 #include "subdev/mirror/mirror_run.h"
+#include "smart_frame/sf_init.h"
 
 #include <deque>
 #include <mutex>

@@ -1,5 +1,7 @@
 // The schema loops, with a clock that the test sets and a cloud that it plays.
 #include "svc_rori_cloud/schema_upgrade.h"
+#include "smart_frame/sf_init.h"
+#include "tests/eventually.h"
 
 #include <gtest/gtest.h>
 
@@ -13,7 +15,6 @@
 #include "network_link/network_link.h"
 #include "runtime/event_bus.h"
 #include "runtime/workq.h"
-#include "smart_frame/dp_report.h"
 #include "storage/rori_ws_db.h"
 #include "tests/temp_dir.h"
 #include "tests/test_clock.h"
