@@ -1,6 +1,5 @@
 #include "components/dp_engine/translation_world.h"
 
-#include <future>
 #include <sstream>
 
 #include "dp_engine/file/transition_engine_file_map.h"
@@ -94,9 +93,7 @@ void start_engine(int files_max) {
 }
 
 void settle() {
-    const auto done = std::make_shared<std::promise<void>>();
-    gw_matter_check_task_post([done] { done->set_value(); });
-    done->get_future().wait();
+    wait_behind(gw_matter_check_task_post);
 }
 
 TEXTS take_requests() {

@@ -22,6 +22,7 @@
 #include "tal_zigbee_host_slabs/files/network_file.h"
 #include "tal_zigbee_host_slabs/files/table_text.h"
 #include "tal_zigbee_host_slabs/z3_dev_if.h"
+#include "tests/eventually.h"
 
 using TEXT = std::string_view;
 
@@ -223,9 +224,7 @@ bool wait_restart() {
 }
 
 void settle_backup_lane() {
-    const auto done = std::make_shared<std::promise<void>>();
-    fault_replace_inf().lane.post([done] { done->set_value(); });
-    done->get_future().wait();
+    wait_behind([](THREAD_POOL_RUN_CB work) { fault_replace_inf().lane.post(work); });
 }
 
 void add_device(const std::string& id, uint32_t uddd) {

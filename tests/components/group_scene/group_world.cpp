@@ -1,6 +1,5 @@
 #include "components/group_scene/group_world.h"
 
-#include <future>
 #include <map>
 #include <mutex>
 #include <sstream>
@@ -20,6 +19,7 @@
 #include "svc_rori_cloud/mqc_app.h"
 #include "test_clock.h"
 #include "test_handlers.h"
+#include "tests/eventually.h"
 
 GROUP_WORLD_S world;
 
@@ -90,9 +90,7 @@ void deliver_dp(uint8_t trans_type, uint8_t dpid, const std::string& command) {
 }
 
 void settle() {
-    const auto done = std::make_shared<std::promise<void>>();
-    ASSERT_EQ(group_scene_cmd_queue([done] { done->set_value(); }), 0);
-    done->get_future().wait();
+    wait_behind([](std::function<void()> work) { return group_scene_cmd_queue(work); });
 }
 
 std::string table() {

@@ -1,6 +1,5 @@
 #include "components/lan_device/lan_world.h"
 
-#include <future>
 #include <map>
 #include <mutex>
 
@@ -16,6 +15,7 @@
 #include "svc_gw_base/rori_iot_api.h"
 #include "svc_rori_lan_pro_client/lpc_commands.h"
 #include "test_clock.h"
+#include "tests/eventually.h"
 
 namespace {
 
@@ -51,11 +51,7 @@ int note(std::initializer_list<TEXT> words) {
 
 // Twice, since a job may post another.
 void settle() {
-    for (int i = 0; i < 2; i++) {
-        const auto done = std::make_shared<std::promise<void>>();
-        ASSERT_EQ(rori_lan_dev_post([done] { done->set_value(); }), 0);
-        done->get_future().wait();
-    }
+    for (int i = 0; i < 2; i++) wait_behind(rori_lan_dev_post);
 }
 
 void listen() {

@@ -1,6 +1,5 @@
 #include "components/panel_scenes/scene_world.h"
 
-#include <future>
 #include <utility>
 
 #include "gw_cntl/gw_cntl.h"
@@ -25,6 +24,7 @@
 #include "svc_rori_cloud/cloud_api.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "test_clock.h"
+#include "tests/eventually.h"
 
 namespace {
 
@@ -119,13 +119,10 @@ void world_pass(int64_t ms) {
 }
 
 void world_settle() {
-    const auto worked = std::make_shared<std::promise<void>>();
-    const auto done = std::make_shared<std::promise<void>>();
-    must(gw_thread_pool_post_msg(worker, worker_message,
-                                 std::function<void()>([=] { worked->set_value(); })));
-    worked->get_future().wait();
-    must(scene_jobs().post([=](HOME_NO) { done->set_value(); }));
-    done->get_future().wait();
+    wait_behind([](std::function<void()> work) {
+        return gw_thread_pool_post_msg(worker, worker_message, work);
+    });
+    wait_behind([](HomeJobs::JOB job) { return scene_jobs().post(job); });
 }
 
 int world_message(uint32_t protocol, const std::string& json) {

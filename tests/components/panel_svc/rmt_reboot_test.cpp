@@ -1,5 +1,6 @@
 // The remote reboot over a real store, with cloud and LAN played.
 #include "panel_svc/rmt_reboot.h"
+#include "tests/eventually.h"
 
 #include <gmock/gmock.h>
 
@@ -47,9 +48,7 @@ protected:
     static void pass(int64_t ms, int steps = 1) {
         for (int step = 0; step < steps; ++step) {
             clock_pass(ms);
-            const auto idle = std::make_shared<std::promise<void>>();
-            tal_workq_schedule(WORKQ_SYSTEM, [idle] { idle->set_value(); });
-            idle->get_future().wait();
+            wait_behind([](WORKQ_CB work) { return tal_workq_schedule(WORKQ_SYSTEM, work); });
         }
     }
     static void set_time(TIME_S posix) {

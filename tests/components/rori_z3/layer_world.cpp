@@ -4,7 +4,6 @@
 
 #include <condition_variable>
 #include <deque>
-#include <future>
 #include <thread>
 
 #include "group_scene/group_scene.h"
@@ -35,6 +34,7 @@
 #include "subdev/subdev_ext_api.h"
 #include "svc_gw_base/rori_iot_api.h"
 #include "tal_zigbee_host_slabs/host_channel.h"
+#include "tests/eventually.h"
 #include "tests/test_clock.h"
 
 namespace {
@@ -83,12 +83,6 @@ std::string hex(std::span<const uint8_t> bytes) {
 }
 
 using std::to_string;
-
-void wait_behind(const std::function<int(std::function<void()>)>& post) {
-    const auto done = std::make_shared<std::promise<void>>();
-    ASSERT_EQ(post([done] { done->set_value(); }), 0);
-    done->get_future().wait();
-}
 
 }  // namespace
 

@@ -1,7 +1,5 @@
 #include "components/scene_linkage/rule_world.h"
 
-#include <future>
-
 #include "group_scene/group_scene_cmd.h"
 #include "gw_cntl/gw_cntl.h"
 #include "lan_cluster/cluster_node.h"
@@ -19,9 +17,9 @@
 #include "scene_linkage/scene_linkage_base.h"
 #include "scene_linkage/store/rule_set.h"
 #include "smart_frame/dp_report.h"
-#include "smart_frame/sf_init.h"
 #include "smart_frame/dp_value.h"
 #include "smart_frame/gw_dp_sync.h"
+#include "smart_frame/sf_init.h"
 #include "storage/gw_kv_db.h"
 #include "storage/rcd_db.h"
 #include "storage/rori_ws_db.h"
@@ -32,6 +30,7 @@
 #include "svc_rori_cloud/mqc_app.h"
 #include "test_clock.h"
 #include "test_handlers.h"
+#include "tests/eventually.h"
 
 RULE_WORLD_S world;
 
@@ -79,12 +78,6 @@ ANSWER_S usual_answer(const std::string& api, const cJSON* body) {
             entries.push_back(text);
     }
     return {'[' + uni_join(entries, ',') + ']'};
-}
-
-void wait_for(const std::function<int(std::function<void()>)>& post) {
-    const auto done = std::make_shared<std::promise<void>>();
-    ASSERT_EQ(post([done] { done->set_value(); }), 0);
-    done->get_future().wait();
 }
 
 }  // namespace
@@ -139,7 +132,7 @@ void report_only(const std::string& dev_id, const std::string& dps, uint8_t form
 
 void report(const std::string& dev_id, const std::string& dps, uint8_t form) {
     report_only(dev_id, dps, form);
-    wait_for(scene_linkage_post);
+    wait_behind(scene_linkage_post);
 }
 
 void put(const std::string& text, int linkage_type) {
@@ -156,9 +149,9 @@ void run(const std::string& rule_id) {
 
 void settle() {
     const SUBDEV_PLACE_S& place = rule_sync_place();
-    wait_for(subdev_base_post);  // the one pool thread
-    wait_for([&](auto done) { return gw_thread_pool_temp_add(place.passes, done); });
-    wait_for(scene_linkage_post);
+    wait_behind(subdev_base_post);  // the one pool thread
+    wait_behind([&](auto done) { return gw_thread_pool_temp_add(place.passes, done); });
+    wait_behind(scene_linkage_post);
 }
 
 void pass(int64_t ms, int64_t step_ms) {

@@ -1,6 +1,5 @@
 #include "components/subdev/subdev_world.h"
 
-#include <future>
 #include <mutex>
 
 #include "runtime/event_bus.h"
@@ -17,6 +16,7 @@
 #include "svc_rori_cloud/reli_http.h"
 #include "test_clock.h"
 #include "test_handlers.h"
+#include "tests/eventually.h"
 
 SUBDEV_WORLD_S world;
 
@@ -46,12 +46,6 @@ GW_SUBDEV_MGR_CBS_S managers() {
     };
     cbs.cloud_notice = [](std::string_view json) { return noted("notice", json); };
     return cbs;
-}
-
-void wait_for(int (*post)(std::function<void()>)) {
-    const auto done = std::make_shared<std::promise<void>>();
-    ASSERT_EQ(post([done] { done->set_value(); }), 0);
-    done->get_future().wait();
 }
 
 }  // namespace
@@ -131,8 +125,8 @@ void go_online() {
 
 void settle() {
     for (int i = 0; i < 2; ++i) {
-        wait_for(subdev_base_post);
-        wait_for(subdev_base_temp_add);
+        wait_behind(subdev_base_post);
+        wait_behind(subdev_base_temp_add);
     }
 }
 

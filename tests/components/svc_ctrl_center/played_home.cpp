@@ -1,7 +1,6 @@
 #include "components/svc_ctrl_center/played_home.h"
 
 #include <condition_variable>
-#include <future>
 #include <map>
 #include <mutex>
 #include <utility>
@@ -28,6 +27,7 @@
 #include "svc_rori_cloud/cloud_api.h"
 #include "svc_rori_cloud/cloud_envelope.h"
 #include "svc_rori_cloud/mqc_app.h"
+#include "tests/eventually.h"
 
 PLAYED_S& played = *new PLAYED_S;
 
@@ -63,12 +63,6 @@ int note(LINES& lines, std::string line) {
 LINES take(LINES& lines) {
     const std::lock_guard lock(st.mtx);
     return std::exchange(lines, {});
-}
-
-void wait_for_lane(int (*post)(std::function<void()>)) {
-    const auto done = std::make_shared<std::promise<void>>();
-    must(post([done] { done->set_value(); }));
-    done->get_future().wait();
 }
 
 // --- events as lines
@@ -262,12 +256,12 @@ bool played_sync() {
 }
 
 void played_settle_frames() {
-    wait_for_lane(ctrl_frame_post);
+    wait_behind(ctrl_frame_post);
 }
 
 void played_settle() {
     for (int round = 0; round < 3; round++) {
-        wait_for_lane(ctrl_job_post);
+        wait_behind(ctrl_job_post);
         played_settle_frames();
     }
 }

@@ -1,7 +1,6 @@
 #include "components/svc_ctrl_center/small_mirror.h"
 
 #include <cstdlib>
-#include <future>
 #include <set>
 
 #include "panel_svc/rori_base_event.h"
@@ -16,6 +15,7 @@
 #include "svc_ctrl_center/traffic/receive.h"
 #include "svc_ctrl_center/traffic/send.h"
 #include "svc_rori_cloud/cloud_api.h"
+#include "tests/eventually.h"
 
 namespace {
 
@@ -110,9 +110,7 @@ void mirror_values(const std::string& id, const std::string& dps) {
 void mirror_report(const std::string& id, const std::string& dps) {
     must(rori_ctrl_recv_cmd(
         {.type = CTRL_CHANNEL_CLOUD, .id = id, .cmd_js = ctrl_parse(R"({"dps":)" + dps + "}")}));
-    const auto applied = std::make_shared<std::promise<void>>();
-    must(ctrl_frame_post([applied] { applied->set_value(); }));
-    applied->get_future().wait();
+    wait_behind(ctrl_frame_post);
 }
 
 int rori_ctrl_frame_send_async(std::string_view, std::string_view data, bool) {

@@ -8,7 +8,6 @@
 #include <atomic>
 #include <condition_variable>
 #include <deque>
-#include <future>
 #include <mutex>
 
 #include "gw_cntl/gw_cntl.h"
@@ -53,9 +52,7 @@ std::string next_call(int timeout_ms = 60'000) {
 }
 
 void settle_queue() {
-    const auto done = std::make_shared<std::promise<void>>();
-    ASSERT_EQ(tal_workq_schedule(WORKQ_SYSTEM, [done] { done->set_value(); }), 0);
-    done->get_future().wait();
+    wait_behind([](WORKQ_CB work) { return tal_workq_schedule(WORKQ_SYSTEM, work); });
 }
 
 std::string call_after(int64_t ms) {

@@ -1,6 +1,5 @@
 #include "components/rori_z3/decoders/decoder_world.h"
 
-#include <future>
 #include <set>
 #include <sstream>
 
@@ -18,6 +17,7 @@
 #include "smart_frame/dp_report.h"
 #include "subdev/subdev_api.h"
 #include "tal_zigbee_host_slabs/host_channel.h"
+#include "tests/eventually.h"
 #include "tests/mutator.h"
 #include "tests/test_clock.h"
 
@@ -175,11 +175,7 @@ void Decoders::give_schema(const std::map<int, std::string>& dps, const std::str
 }
 
 void Decoders::settle() {
-    for (const auto post : {z3_work_post, z3_cloud_post}) {
-        const auto done = std::make_shared<std::promise<void>>();
-        ASSERT_EQ(post([done] { done->set_value(); }), 0);
-        done->get_future().wait();
-    }
+    for (const auto post : {z3_work_post, z3_cloud_post}) wait_behind(post);
 }
 
 std::string Decoders::reports() {
