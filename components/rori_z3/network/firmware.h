@@ -3,10 +3,10 @@
 //
 // One device at a time:
 //
-//   ota_timer_start    the image comes: 0 to 5 %
-//   dev_update_req     the device is asked every 5 s, twelve times at most
-//   its first block    5 to 97 %; 60 s of silence end it
-//   its result         98 %; after 30 s it is asked for its new version
+//   rori_z3_ota_timer_start   the image comes: 0 to 5 %
+//   rori_z3_dev_update_req    the device is asked every 5 s, twelve times at most
+//   its first block           5 to 97 %; 60 s of silence end it
+//   its result                98 %; after 30 s it is asked for its new version
 //
 // rori_z3_get_is_ug is 1 from the first step until any end. Call from any thread;
 // what sends sleeps, see host_link.h.
