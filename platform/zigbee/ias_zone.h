@@ -7,6 +7,7 @@
 
 #include "platform/zigbee/zigbee_types.h"
 
+constexpr uint16_t ZB_IAS_ZONE_DEVICE = 0x0402;  // the device id of a sensor's endpoint
 constexpr size_t ZB_IAS_TABLE_SIZE = 249;
 constexpr uint8_t ZB_NO_ZONE = 0xFF;
 

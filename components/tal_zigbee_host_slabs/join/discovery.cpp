@@ -4,6 +4,7 @@
 #include <tuple>
 #include <vector>
 
+#include "platform/zigbee/ias_zone.h"
 #include "platform/zigbee/zdo.h"
 #include "runtime/bytes.h"
 #include "runtime/plat_clock.h"
@@ -21,7 +22,6 @@ constexpr int64_t TIMEOUT_MS = 60000;
 constexpr int64_t LONG_WINDOW_TIMEOUT_MS = 90000;
 
 constexpr uint8_t ENDPOINT_LIST = 0;  // a task's endpoint when it asks for all
-constexpr uint16_t IAS_ZONE_DEVICE = 0x0402;
 
 struct TASK_S {
     EUI64 eui64;
@@ -275,7 +275,7 @@ void discovery_simple_desc_rsp(const ZB_MESSAGE_S& message) {
     entry->client_start = client_start;
     entry->state = ZB_DEVICE_JOINED;
 
-    if (found.device_id == IAS_ZONE_DEVICE) {
+    if (found.device_id == ZB_IAS_ZONE_DEVICE) {
         const EmberStatus status = zb_ias_write_cie_address(found.node_id, found.endpoint);
         if (status != ZB_OK)
             PR_ERR("zone 0x%04x was not told where to enrol: 0x%02x", found.node_id, status);

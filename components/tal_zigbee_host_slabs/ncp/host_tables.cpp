@@ -13,6 +13,7 @@ namespace {
 using DEVICES = std::vector<TAL_ZG_DEVICE_TABLE_S>;
 
 constexpr int64_t SAVE_AGAIN_MS = 60'000;
+constexpr int64_t INVITE_MS = 10'000;  // the network is up by then
 
 // What the file holds, as far as we know.
 std::optional<DEVICES>& saved() {
@@ -28,6 +29,20 @@ void save_again_later() {
         iasZoneTableSave();
     }};
     if (!event->due_ms) zb_event_start(*event, SAVE_AGAIN_MS);
+}
+
+// The power may have failed between a sensor's join and its enrolment. Until that it
+// notifies nobody.
+void invite_zones() {
+    for (const TAL_ZG_DEVICE_TABLE_S& entry : zb_device_table()) {
+        if (!entry.in_use() || entry.device_id != ZB_IAS_ZONE_DEVICE) continue;
+        const auto is_its = [&](const TAL_ZG_IAS_TABLE_S& zone) {
+            return zone.in_use() && zone.eui64 == entry.eui64 && zone.endpoint == entry.endpoint;
+        };
+        if (std::ranges::any_of(zb_ias_table(), is_its)) continue;
+        PR_NOTICE("zone 0x%04x has not enrolled yet", entry.node_id);
+        (void)zb_ias_write_cie_address(entry.node_id, entry.endpoint);  // else at the next start
+    }
 }
 
 DEVICES stored_fields(DEVICES devices) {
@@ -98,6 +113,8 @@ void iasZoneTableSave() {
 }
 
 void iasZoneTableLoad() {
+    static auto* invitation = new ZB_EVENT_S{invite_zones};
+    zb_event_start(*invitation, INVITE_MS);
     const auto records = zb_call(host_operate_cbs().iaszone_table_load);
     if (records.empty()) return;
     const int count = fill(zb_ias_table(), records);

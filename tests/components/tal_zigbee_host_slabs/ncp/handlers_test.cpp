@@ -164,6 +164,15 @@ TEST_F(Handlers, KeepZoneIdsUniqueOverARestart) {
     EXPECT_EQ(enrol(1), "11 09 00 03 FF") << "full";
 }
 
+TEST_F(Handlers, InviteTheSensorThatAPowerCutHasKeptFromEnrolling) {
+    for (const uint16_t node : {1, 2}) enter(node, 1).device_id = ZB_IAS_ZONE_DEVICE;
+    answer(0x0500, "19 09 01 15 00 02 10", 1);
+    iasZoneTableLoad();
+    pass(10'000);
+    const std::string address = hex_text(zb_network().eui64);
+    EXPECT_THAT(ncp->unicasts(), testing::MatchesRegex("00 .. 02 10 00 F0 " + address));
+}
+
 TEST_F(Handlers, ServeTheImageToOneDevice) {
     std::vector<uint32_t> told;
     zb_hooks().ota_block_sent = [&](uint16_t, uint32_t offset) { told.push_back(offset); };
