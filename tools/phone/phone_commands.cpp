@@ -139,7 +139,7 @@ private:
 
     JSON_PTR hear(const std::string& uuid) {
         JSON_PTR found = phone_.find(uuid, FIND_MS);
-        if (!found) command_fail("no gateway is heard on the LAN");
+        if (!found) command_fail("the gateway for it is not heard on the LAN");
         if (!uuid.empty()) std::ofstream(address_file(uuid)) << json_string(found.get(), "ip");
         return found;
     }
