@@ -86,6 +86,7 @@ int rori_z3_lua_reset();
 // 0: a script has taken it, or has answered.
 int rori_z3_lua_data_report(TY_APS_FRAME_S& frame);
 int rori_z3_lua_data_down(std::string_view dev_id, const Z3_CMD_S& cmd);
+int rori_z3_lua_status_query(std::string_view dev_id);  // the gateway asks for all DPs; sleeps
 int rori_z3_lua_get_dp_ep(std::string_view dev_id, uint8_t dpid, uint8_t& endpoint);
 int rori_z3_lua_get_hb_ep(std::string_view dev_id, uint8_t& endpoint);
 int rori_z3_lua_get_grp_eps(std::string_view dev_id, std::vector<uint8_t>& endpoints);

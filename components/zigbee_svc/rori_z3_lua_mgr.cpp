@@ -2,7 +2,9 @@
 
 #include <mutex>
 
+#include "rori_z3/report/dp_report.h"
 #include "runtime/types.h"
+#include "smart_frame/dp_model.h"
 
 namespace {
 
@@ -109,6 +111,15 @@ int rori_z3_lua_dev_del(std::string_view dev_id) {
 
 int rori_z3_lua_data_down(std::string_view dev_id, const Z3_CMD_S& cmd) {
     return call(&HOOKS::data_down, dev_id, cmd);
+}
+
+int rori_z3_lua_status_query(std::string_view dev_id) {
+    constexpr uint8_t MODE = 1;
+    const auto dev = get_dev_cntl(dev_id);
+    if (!dev) return OPRT_COM_ERROR;
+    DP_QUERY_S query = {.cmd_tp = DP_CMD_DAEMON, .cid = std::string(dev_id), .dpid = {}};
+    for (const DP_CNTL_S& dp : dev->dps) query.dpid.push_back(dp.dp_desc.id);
+    return call(&HOOKS::dp_query, query, MODE, uint8_t(GATEWAY_QUERY_TYPE));
 }
 
 int rori_z3_lua_data_report(TY_APS_FRAME_S& frame) {

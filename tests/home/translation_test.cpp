@@ -100,6 +100,7 @@ TEST_F(Translation, DrivesAnUnknownDeviceByAFileFromTheCloud) {
     ASSERT_TRUE(home_.cloud_on());
     ASSERT_EQ(type("trans /tmp/mister.json").status, 0);
     ASSERT_TRUE(home_.power_cut() && is_up());
+    EXPECT_TRUE(gets("mister1", 0x0405, "10 00 00 00 00 fe fe"));  // the gateway asks for its state
     ASSERT_TRUE(eventually(
         [] { return stored_files() == TEXTS{"homemist00000001_homemist00000001_1.0.1.Z"}; }));
     ASSERT_EQ(cloud_.set(id_of("mister2"), 3, "pulse"), 0);

@@ -85,6 +85,8 @@ int watch_device(const DEV_IF_S& dev) {
 // --- the status queries after the start
 
 void query(const DEV_IF_S& dev) {
+    // Of a device without a category only its translation file knows how to ask.
+    if (dev.uddd == 0 && rori_z3_lua_status_query(dev.id) == 0) return;
     const int ret = rori_Z3_GetDevStatusPro_process(dev.id, dev.uddd);
     if (ret < 0) PR_ERR("rori_Z3_GetDevStatusPro_process err:%d", ret);
 }
