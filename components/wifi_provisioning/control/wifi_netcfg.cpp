@@ -7,6 +7,7 @@
 #include "runtime/log_call.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
+#include "storage/rori_ws_db.h"
 #include "svc_rori_cloud/cloud_log.h"
 #include "wifi_provisioning/ap/ap_netcfg.h"
 #include "wifi_provisioning/control/netcfg_module.h"
@@ -145,7 +146,11 @@ int on_activate_post(void*) {
 void join_set_network(bool is_another) {
     rori_wifi_netcfg_stop_all();
     wifi_switch_cancel();
-    if (is_another) (void)rori_wifi_connect_prepare();  // logs its failure
+    if (is_another) {
+        (void)rori_wifi_connect_prepare();  // logs its failure
+        // Until now the former network could be noted as the one to rejoin.
+        LOG_CALL(wd_common_delete(WIFI_FAST_CONNECT_KEY));
+    }
     (void)rori_wifi_status_update();
     PR_DEBUG("nc_tp:%d", NC_BY_USER);
     (void)rori_wifi_connect_queue();

@@ -1,8 +1,11 @@
 // The station on a hand clock, and the app's requests about its networks.
+#include <future>
+
 #include "one_life.h"
 #include "runtime/event_bus.h"
 #include "runtime/uni_codec.h"
 #include "storage/rori_ws_db.h"
+#include "test_clock.h"
 #include "tools/phone/phone_wifi_keys.h"
 #include "wifi_provisioning/control/wifi_netcfg.h"
 #include "wifi_provisioning/link/wifi_connect.h"
@@ -92,6 +95,16 @@ TEST_F(Station, ConnectsAnewWhenItHasBeenOfflineLongEnough) {
     expect_connects_after(300, {"home"});
     on_wifi([] { return ty_publish_event("mqtt.disc"); });
     EXPECT_THAT(told, ElementsAre(WIFI_STATUS_CLOUD, WIFI_STATUS_JOINED));
+}
+
+TEST_F(Station, JoinsANewNetworkAlsoWhenTheOldOnesRecordIsWrittenJustBefore) {
+    std::promise<void> open;
+    ASSERT_EQ(wifi_post([&] { open.get_future().wait(); }), 0);
+    clock_pass(2000);  // the record waits in the queue
+    ASSERT_EQ(rori_wifi_netcfg_set_ap(SPARE.ssid, SPARE.passwd), 0);
+    open.set_value();
+    settle();
+    EXPECT_THAT(world.connects, ElementsAre("spare"));
 }
 
 TEST(StationLives, NewCredentialsCountAtOnceAndAtTheNextStart) {
