@@ -273,6 +273,7 @@ void date_time_req_handle(const Z3_TIME_S& time) {
     PR_DEBUG("poxi_time_tmp = %u.", time.posix_time);
     host_state().utc_time = time.uni_time;
     host_state().local_time = time.local_time;
+    host_state().time_told_ms = plat_now_ms();
     if (rori_gw_host_config_get().thread_mode) {
         PR_DEBUG("runing thread mode, don't to set system time");
         return;

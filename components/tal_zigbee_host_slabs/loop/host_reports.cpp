@@ -22,6 +22,7 @@
 namespace {
 
 constexpr int64_t OTA_REPORT_GAP_MS = 10'000;
+constexpr int64_t TIME_FRESH_MS = 10'000;
 
 void tell(FROM_HOST_E type, const auto& payload) {
     (void)rori_msg_send_now(host_msg(type, payload));  // logged
@@ -41,7 +42,9 @@ void rori_z3_StackStatusCb(uint8_t status) {
     }
 }
 
+// We are asked once an hour. Of several answers to the last time's requests one may be left.
 uint32_t take_time(uint32_t& stored) {
+    if (plat_now_ms() - host_state().time_told_ms > TIME_FRESH_MS) stored = 0;
     if (stored == 0) (void)rori_gw_host_send_time_req();  // we are asked again
     return std::exchange(stored, 0);
 }

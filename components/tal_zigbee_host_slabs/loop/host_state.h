@@ -16,9 +16,10 @@ struct HOST_STATE_S {
     HOST_PERMIT_E permit = HOST_PERMIT_CLOSED;
     std::optional<int64_t> opened_ms;
 
-    // From the device layer, each for one use; 0: none.
+    // From the device layer, each for one use and while it is fresh; 0: none.
     uint32_t utc_time = 0;
     uint32_t local_time = 0;
+    int64_t time_told_ms = 0;
 
     std::optional<int64_t> ota_reported_ms;  // none: the next block is the first
 };

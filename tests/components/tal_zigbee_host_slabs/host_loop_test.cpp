@@ -267,6 +267,10 @@ TEST_F(HostLoop, TimeIsUsedOnceAndSetsTheClockOnlyInAProcess) {
     EXPECT_EQ(host_report_cbs().get_local_time(), 2U);
     EXPECT_EQ(host_report_cbs().get_utc_time(), 1U);
     EXPECT_EQ(host_report_cbs().get_utc_time(), 0U);
+
+    send(TO_HOST_E::time, Z3_TIME_S{3, 4, 1'700'000'000, 7200});  // asked for twice
+    pass(3'600'000);
+    EXPECT_EQ(host_report_cbs().get_utc_time(), 0U);
 }
 
 TEST_F(HostLoop, PowerCcaAndTheRadioTest) {
