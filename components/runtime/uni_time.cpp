@@ -158,6 +158,20 @@ int uni_local_time_get(UNI_TM_S& out) {
     return uni_sum_time_get(0, out);
 }
 
+std::vector<UNI_TM_S> uni_schedule_times(TIME_S posix) {
+    posix += 59 - posix % 60;  // the first second may be a summer's last
+    STATE_S& st = state();
+    std::unique_lock lock(st.mtx);
+    const int64_t standard = int64_t{posix} + st.zone_s;
+    const bool summer = in_summer(st, posix);
+    const bool summer_before = in_summer(st, posix - SUMMER_S);
+    lock.unlock();
+    std::vector<UNI_TM_S> times;
+    if (summer) times.push_back(uni_gmtime_r(standard + SUMMER_S));
+    if (!summer_before) times.push_back(uni_gmtime_r(standard));
+    return times;
+}
+
 int uni_get_utc_time(UNI_TM_S& out) {
     out = uni_gmtime_r(uni_time_get_posix());
     return OPRT_OK;

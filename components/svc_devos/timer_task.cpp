@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <iterator>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -121,16 +122,14 @@ std::vector<UNI_TM_S> minutes_to_check(STATE_S& st) {
     st.looked_ms = now_ms;
 
     std::vector<UNI_TM_S> times;
-    for (; minute <= this_minute; ++minute) {
-        UNI_TM_S time;
-        if (uni_sum_time_get(static_cast<TIME_S>(minute * 60), time) == 0) times.push_back(time);
-    }
+    for (; minute <= this_minute; ++minute)
+        std::ranges::copy(uni_schedule_times(static_cast<TIME_S>(minute * 60)),
+                          std::back_inserter(times));
     return times;
 }
 
-// A minute is looked at four times, and the last hour of summer time comes twice.
-// A run that lies further ahead was by a wrong clock: it must not keep the timer
-// from running until then.
+// A minute is looked at four times, also after the clock was set back. A run that lies
+// further ahead was by a wrong clock: it must not keep the timer from running until then.
 bool just_ran(const TIMER_S& timer, TIME_S now) {
     const int64_t ago_s = int64_t{now} - timer.last_time;
     return ago_s <= 60 && ago_s >= -3600;

@@ -1,5 +1,7 @@
 #include "scene_linkage/rule/rule_time.h"
 
+#include <algorithm>
+
 #include "runtime/tal_log.h"
 #include "runtime/uni_time.h"
 
@@ -19,6 +21,11 @@ struct NOW_S {
     }
 };
 
+NOW_S now_of(const UNI_TM_S& tm) {
+    return {
+        {tm.tm_year + 1900, tm.tm_mon + 1, tm.tm_mday}, tm.tm_wday, tm.tm_hour * 60 + tm.tm_min};
+}
+
 std::optional<NOW_S> local_now() {
     if (!rule_time_is_valid()) return std::nullopt;
     UNI_TM_S tm;
@@ -26,8 +33,15 @@ std::optional<NOW_S> local_now() {
         PR_ERR("uni_sum_time_get error:%d", ret);
         return std::nullopt;
     }
-    return NOW_S{
-        {tm.tm_year + 1900, tm.tm_mon + 1, tm.tm_mday}, tm.tm_wday, tm.tm_hour * 60 + tm.tm_min};
+    return now_of(tm);
+}
+
+bool is_at(const TIME_POINT_S& point, const NOW_S& now) {
+    PR_DEBUG("timer check:0x%x %d-%d-%d %d:%d curr:%d-%d-%d %d:%d", point.loops, point.date.year,
+             point.date.month, point.date.day, point.minute / 60, point.minute % 60, now.date.year,
+             now.date.month, now.date.day, now.minute / 60, now.minute % 60);
+    return now.minute == point.minute &&
+           (point.loops ? now.is_on(point.loops) : now.date == point.date);
 }
 
 bool is_in_window(const TIME_COND_S& window, const NOW_S& now) {
@@ -76,13 +90,9 @@ bool rule_time_is_valid() {
 }
 
 bool time_point_judge(const TIME_POINT_S& point) {
-    const auto now = local_now();
-    if (!now) return false;
-    PR_DEBUG("timer check:0x%x %d-%d-%d %d:%d curr:%d-%d-%d %d:%d", point.loops, point.date.year,
-             point.date.month, point.date.day, point.minute / 60, point.minute % 60, now->date.year,
-             now->date.month, now->date.day, now->minute / 60, now->minute % 60);
-    return now->minute == point.minute &&
-           (point.loops ? now->is_on(point.loops) : now->date == point.date);
+    return rule_time_is_valid() &&
+           std::ranges::any_of(uni_schedule_times(uni_time_get_posix()),
+                               [&](const UNI_TM_S& time) { return is_at(point, now_of(time)); });
 }
 
 bool time_cond_judge(const std::optional<TIME_COND_S>& window) {

@@ -57,6 +57,6 @@ struct PRE_COND_SET_S {
 // The cloud has told the time, or it lies after April 2022.
 bool rule_time_is_valid();
 
-bool time_point_judge(const TIME_POINT_S& point);  // true for its whole minute
+bool time_point_judge(const TIME_POINT_S& point);  // true for its whole minute, once a day
 bool time_cond_judge(const std::optional<TIME_COND_S>& window);
 bool pre_cond_set_judge(const std::optional<PRE_COND_SET_S>& pre);

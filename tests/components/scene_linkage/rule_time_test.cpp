@@ -101,6 +101,17 @@ TEST_F(RuleTime, APointInTimeRunsOnceInItsMinute) {
     EXPECT_THAT(around_noon(2), IsEmpty());
 }
 
+TEST_F(RuleTime, APointInTimeComesOnceADayAlsoWhenTheClocksChange) {
+    put(rule("night", {at("'loops':'1111111','time':'02:30'")}, {LIGHT_ON}));
+    const SUM_ZONE_S summer[] = {{SUNDAY + 2 * HOUR, SUNDAY + 7 * DAY + 2 * HOUR}};
+    uni_set_sum_zone_tbl(summer);
+    for (const TIME_S day : {SUNDAY, SUNDAY + 7 * DAY}) {
+        uni_time_set(day + HOUR, true);
+        pass(2 * HOUR * 1000, 20'000);
+        EXPECT_THAT(commands(), ElementsAre(LIT));
+    }
+}
+
 const std::string OPEN_FOR_10_S =
     rule("r", {when("a", "'$dp1','==',true", "'entityType':13,'extraInfo':{'timeWindow':10}")},
          {LIGHT_ON});

@@ -220,6 +220,37 @@ TEST_F(TimerTask, RunsAtTheLocalTimeOfItsDay) {
     }
 }
 
+TEST_F(TimerTask, RunsOnceADayAlsoWhenTheClocksChange) {
+    start(
+        R"({"last_time":0,"hour":2,"min":30,"loop":1,"y":127,"m":0,"d":0,"dps":"{}","id":"half"},)"
+        R"({"last_time":0,"hour":3,"min":0,"loop":1,"y":127,"m":0,"d":0,"dps":"{}","id":"three"})",
+        2);
+    constexpr TIME_S HOUR = 3600;
+    constexpr TIME_S SPRING = MONDAY_0730 + 90 * DAY - 5 * HOUR - HOUR / 2;  // 02:00 becomes 03:00
+    constexpr TIME_S AUTUMN = SPRING + 200 * DAY;                            // 03:00 becomes 02:00
+    const SUM_ZONE_S summer = {.start = SPRING, .end = AUTUMN};
+    uni_set_sum_zone_tbl({&summer, 1});
+    const struct {
+        const char* what;
+        TIME_S posix;
+        const char* id;
+    } cases[] = {
+        {"03:00 in spring", SPRING, "three"},
+        {"03:30, for the 02:30 that was skipped", SPRING + HOUR / 2, "half"},
+        {"the first 02:30 in autumn", AUTUMN - HOUR / 2, "half"},
+        {"the second 02:00", AUTUMN, ""},
+        {"the second 02:30", AUTUMN + HOUR / 2, ""},
+        {"03:00", AUTUMN + HOUR, "three"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        look_at(c.posix + 5);
+        const auto got = take_commands();
+        EXPECT_EQ(got.size(), *c.id ? 1u : 0u);
+        EXPECT_THAT(got.empty() ? "" : got[0], HasSubstr(c.id));
+    }
+}
+
 TEST_F(TimerTask, RunsOnceAndRemembersIt) {
     start(std::string(WORKDAYS) +
               R"(,{"last_time":1734910201,"hour":7,"min":30,"loop":1,"y":127,"m":0,"d":0,)"
