@@ -165,15 +165,21 @@ void ring(const TY_CLOCK_DATA_S& data) {
     if (data.loops == 0) state().jobs.change([&] { clock_store_erase(data.timerId, data.type); });
 }
 
-bool is_due(const TY_CLOCK_DATA_S& data, const UNI_TM_S& now) {
+bool is_due_at(const TY_CLOCK_DATA_S& data, const UNI_TM_S& now) {
     unsigned hour = 0, minute = 0, date = 0;
-    if (data.type != TY_CLOCK_TYPE_CLOCK) return false;
     if (std::sscanf(data.triggle_time.c_str(), "%u:%u", &hour, &minute) != 2) return false;
     if (hour != unsigned(now.tm_hour) || minute != unsigned(now.tm_min)) return false;
 
     const auto today =
         unsigned((now.tm_year + 1900) * 10000 + (now.tm_mon + 1) * 100 + now.tm_mday);
     return data.loops != 0 || std::sscanf(data.date.c_str(), "%u", &date) != 1 || date <= today;
+}
+
+// By the times for which the schedules are due that ring the clocks.
+bool is_due(const TY_CLOCK_DATA_S& data) {
+    return data.type == TY_CLOCK_TYPE_CLOCK &&
+           std::ranges::any_of(uni_schedule_times(uni_time_get_posix()),
+                               [&](const UNI_TM_S& now) { return is_due_at(data, now); });
 }
 
 int ring_clock_of_this_minute() {
@@ -188,7 +194,7 @@ int ring_clock_of_this_minute() {
         PR_DEBUG("clock date: %s, triggle_time: %s, timerid: %" PRIu64 ", theme: %s.",
                  uni_printable(data.date).c_str(), uni_printable(data.triggle_time).c_str(),
                  data.timerId, uni_printable(data.theme).c_str());
-        if (!is_due(data, now)) continue;
+        if (!is_due(data)) continue;
         ring(data);
         return OPRT_OK;
     }

@@ -150,6 +150,11 @@ TEST(Clocks, RingInTheirMinuteAndOnlyByASchedule) {
         EXPECT_EQ(voice("playAudio", R"({"taskId":"5","taskType":)" + json_quoted(task) + '}'), 0);
     EXPECT_THAT(take(events), ElementsAre("ring 5"));
     EXPECT_EQ(listed(), "3 2 4 ");
+
+    const SUM_ZONE_S summer = {TUESDAY_22_13 - 1800, TUESDAY_22_13 + 86400};  // skips 22:13
+    uni_set_sum_zone_tbl({&summer, 1});
+    minute();
+    EXPECT_THAT(take(events), ElementsAre("ring 3"));
 }
 
 TEST(Clocks, TakeEveryElementOfANotice) {
