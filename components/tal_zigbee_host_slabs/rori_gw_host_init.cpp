@@ -16,6 +16,7 @@
 namespace {
 
 constexpr size_t LOG_LINE_BYTES = 1024;
+constexpr int64_t LATE_MS = 10'000;  // a radio that is there restarts in less
 
 int start_own_log(const ZB_HOST_CFG_S& cfg) {
     const int ret =
@@ -104,7 +105,9 @@ int rori_gw_host_start(const ZB_HOST_CFG_S& cfg) {
 void rori_gw_host_pass(int64_t max_wait_ms) {
     sleep_until_due(max_wait_ms);
     rori_gw_host_process_poll();
+    const int64_t from_ms = plat_now_ms();
     (void)tal_zigbee_host_main_loop(0);  // it gets over its failures by itself
+    if (plat_now_ms() - from_ms > plat_peer_ms(LATE_MS)) rori_gw_host_process_drop_frames();
 }
 
 std::vector<std::string> rori_gw_host_command_line(const ZB_HOST_CFG_S& cfg) {

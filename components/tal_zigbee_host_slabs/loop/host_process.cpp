@@ -1,6 +1,7 @@
 #include "tal_zigbee_host_slabs/loop/host_process.h"
 
 #include <algorithm>
+#include <deque>
 #include <optional>
 
 #include "runtime/plat_clock.h"
@@ -19,6 +20,7 @@ constexpr int64_t OVERFLOW_PAUSE_MS = 1500;
 
 struct STATE_S {
     int fd = -1;
+    std::deque<TY_Z3_MSG_S> taken;  // from the socket, before their turn
     int64_t next_message_ms = 0;
     std::optional<int64_t> pause_end_ms;
 } st;
@@ -43,6 +45,13 @@ void overflow_step() {
     PR_WARN("Waring:Over flow control end.");
     st.pause_end_ms.reset();
     host_state().overflow = false;
+}
+
+bool take_message(TY_Z3_MSG_S& msg) {
+    if (st.taken.empty()) return host_channel_recv(st.fd, msg, 0);
+    msg = std::move(st.taken.front());
+    st.taken.pop_front();
+    return true;
 }
 
 int64_t messages_from_ms() {
@@ -72,16 +81,27 @@ void rori_gw_host_process_poll() {
 
     const int64_t now = plat_now_ms();
     TY_Z3_MSG_S msg;
-    if (now < messages_from_ms() || !host_channel_recv(st.fd, msg, 0)) return;
+    if (now < messages_from_ms() || !take_message(msg)) return;
     st.next_message_ms = now + MESSAGE_GAP_MS;
     host_command_dispatch(msg);
+}
+
+void rori_gw_host_process_drop_frames() {
+    size_t dropped = 0;
+    for (TY_Z3_MSG_S msg; host_channel_recv(st.fd, msg, 0);) {
+        if (TO_HOST_E(msg.type) == TO_HOST_E::send_frame)
+            ++dropped;
+        else
+            st.taken.push_back(std::move(msg));
+    }
+    if (dropped > 0) PR_WARN("%zu frames have waited too long for the radio", dropped);
 }
 
 HOST_WAIT_S rori_gw_host_process_wait() {
     const int64_t due_ms =
         std::min({host_network_due_ms(), host_radio_due_ms(), overflow_due_ms()});
     const int64_t from_ms = messages_from_ms();
-    if (plat_now_ms() >= from_ms) return {st.fd, due_ms};
+    if (plat_now_ms() >= from_ms) return {st.fd, st.taken.empty() ? due_ms : 0};
     return {-1, std::min(due_ms, from_ms)};
 }
 

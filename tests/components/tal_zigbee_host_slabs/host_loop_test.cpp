@@ -15,6 +15,7 @@
 #include "tal_zigbee_host_slabs/loop/host_commands.h"
 #include "tal_zigbee_host_slabs/loop/host_process.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
+#include "tal_zigbee_host_slabs/rori_gw_host_init.h"
 #include "temp_dir.h"
 #include "test_clock.h"
 #include "tests/mutator.h"
@@ -24,6 +25,7 @@ namespace {
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::SizeIs;
 using TEXTS = std::vector<std::string>;
 
 constexpr uint16_t LAMP_NODE = 0x1A2B;
@@ -44,6 +46,7 @@ struct RADIO_S {
     std::string eui = "00000000000000aa";
     uint16_t code = 1;
     std::vector<std::pair<uint16_t, uint8_t>> routes;
+    std::function<void()> tick = [] {};
 
     int call(const std::string& name, const auto&... arguments) {
         std::stringstream text;
@@ -59,6 +62,7 @@ RORI_HOST_API_S played_api() {
     api.rori_host_api_host_operate_cbs_reg = [](const auto& cbs) {
         return host_operate_cbs() = cbs, 0;
     };
+    api.rori_host_api_main_loop = [] { return radio.tick(), 0; };
     api.rori_host_api_get_network_status = [] { return radio.state; };
     api.rori_host_api_get_packet_buffer_free_count = [] { return 200; };
     api.rori_host_api_get_zcl_next_seq = [] { return 0x42; };
@@ -373,6 +377,21 @@ TEST_F(HostLoop, CongestionPausesMessages) {
     EXPECT_EQ(radio.frames.size(), 1U);
     pass(1);
     EXPECT_EQ(radio.frames.size(), 2U);
+}
+
+TEST_F(HostLoop, FramesDoNotWaitForADeadRadio) {
+    for (const int64_t held_up_ms : {2000, 20'000}) {
+        radio.tick = [held_up_ms] {
+            waiting = {host_msg(TO_HOST_E::send_frame, ON),
+                       host_msg(TO_HOST_E::delete_device, Z3_DELETE_S{LAMP_ID}),
+                       host_msg(TO_HOST_E::send_frame, ON)};
+            clock_pass(held_up_ms);
+        };
+        rori_gw_host_pass(0);
+        pass(100);
+        EXPECT_THAT(calls(), SizeIs(1)) << "the device must go in any case";
+        EXPECT_EQ(std::exchange(radio.frames, {}).size(), held_up_ms == 2000 ? 2U : 0U);
+    }
 }
 
 // --- receiving
