@@ -116,23 +116,28 @@ void trace_open(int err, bool opened) {
 void close_joining(HOST_PERMIT_E permit) {
     PR_DEBUG("Host receive join disable.");
     host_state().opened_ms.reset();
+    host_state().open_until_ms = 0;
     set_permit(permit);
     int status = tal_zigbee_host_disable_permit_join(0);
     status |= tal_zigbee_host_permit_join_gp(0, false);
     if (status == ZB_NETWORK_BUSY) PR_ERR("Error: Net close error.status = 0x%x.", status);
 }
 
+int open_radio(uint16_t seconds) {
+    int status = tal_zigbee_host_enable_permit_join(0, seconds);
+    status |= tal_zigbee_host_permit_join_gp(0, true);
+    if (status == 0) host_state().opened_ms = plat_now_ms();
+    return status;
+}
+
 // Each opening is a broadcast, of which a network bears only a few in 9 s.
 void open_joining(uint16_t seconds) {
     PR_DEBUG("Host receive join open.");
-    auto& opened_ms = host_state().opened_ms;
+    const auto& opened_ms = host_state().opened_ms;
     const int64_t now = plat_now_ms();
-    int status = 0;
-    if (!opened_ms || now - *opened_ms >= REOPEN_GUARD_MS) {
-        status = tal_zigbee_host_enable_permit_join(0, seconds);
-        status |= tal_zigbee_host_permit_join_gp(0, true);
-        if (status == 0) opened_ms = now;
-    }
+    host_state().open_until_ms = now + int64_t{seconds} * 1000;
+    const bool opens = !opened_ms || now - *opened_ms >= REOPEN_GUARD_MS;
+    const int status = opens ? open_radio(seconds) : 0;
     set_permit(seconds == PERMIT_LONG_S ? HOST_PERMIT_LONG : HOST_PERMIT_OPEN);
     if (status == ZB_NETWORK_BUSY) PR_ERR("Error: Net open error.status = 0x%x.", status);
     trace_open(0, status == 0);
@@ -155,6 +160,7 @@ bool permit_join_req_handle(std::span<const uint8_t> payload) {
 }
 
 void install_code_set_handle(const Z3_INSTALL_CODE_S& install) {
+    host_state().open_until_ms = 0;  // that was for all
     if (install.window_s == 0) {
         set_permit(HOST_PERMIT_CLOSED);
         (void)tal_zigbee_host_disable_permit_join(0);
@@ -351,6 +357,11 @@ constexpr HOST_COMMAND_S COMMANDS[] = {
 };
 
 }  // namespace
+
+void host_open_again() {
+    const int64_t left_ms = host_state().open_until_ms - plat_now_ms();
+    if (left_ms > 0) (void)open_radio(uint16_t((left_ms + 999) / 1000));  // the user tries again
+}
 
 std::span<const HOST_COMMAND_S> rori_host_msg_handler_table() {
     return COMMANDS;

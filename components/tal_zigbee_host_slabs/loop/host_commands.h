@@ -16,3 +16,6 @@ struct HOST_COMMAND_S {
 std::span<const HOST_COMMAND_S> rori_host_msg_handler_table();
 
 void host_command_dispatch(const TY_Z3_MSG_S& msg);
+
+// The radio is up. A window in which devices may join was closed by its reset.
+void host_open_again();

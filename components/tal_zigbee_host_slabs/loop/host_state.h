@@ -15,6 +15,7 @@ struct HOST_STATE_S {
 
     HOST_PERMIT_E permit = HOST_PERMIT_CLOSED;
     std::optional<int64_t> opened_ms;
+    int64_t open_until_ms = 0;
 
     // From the device layer, each for one use and while it is fresh; 0: none.
     uint32_t utc_time = 0;

@@ -251,6 +251,22 @@ TEST_F(HostLoop, OnlyAnOpenThatWorkedHoldsOffTheNext) {
     EXPECT_THAT(permit(0), ElementsAre("permit 0", "close"));
 }
 
+TEST_F(HostLoop, AWindowOutlivesAResetOfTheRadio) {
+    radio.results["open"] = Z3_HOST_NOT_READY;
+    send(TO_HOST_E::permit_join, uint16_t{170});
+    calls();
+    radio.results.clear();
+    for (const char* left : {"open 140", "open 110"}) {
+        pass(30'000);
+        stack(ZB_NETWORK_UP);
+        EXPECT_THAT(calls(), ElementsAre(left));
+    }
+    send(TO_HOST_E::permit_join, uint16_t{0});
+    calls();
+    stack(ZB_NETWORK_UP);
+    EXPECT_THAT(calls(), IsEmpty());
+}
+
 TEST_F(HostLoop, TheDebugPortGetsNoKey) {
     send(TO_HOST_E::debug_network_info);
     EXPECT_EQ(take<TAL_ZG_NWK_INFO_S>(FROM_HOST_E::debug_network_info).nwk_key, ZB_KEY{7});
