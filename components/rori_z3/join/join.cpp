@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <deque>
+#include <set>
 
 #include "rori_z3/clusters.h"
 #include "rori_z3/command/device_commands.h"
@@ -51,8 +52,9 @@ struct STRANGER_S {
 void send_stranger_away();
 
 struct STATE_S {
-    std::mutex mtx;                    // guards strangers
-    std::deque<STRANGER_S> strangers;  // the earliest first
+    std::mutex mtx;                      // guards the next two
+    std::deque<STRANGER_S> strangers;    // the earliest first
+    std::multiset<std::string> awaited;  // the cloud is asked for their product keys
     Z3Timer stranger_timer{send_stranger_away};
     std::atomic<uint32_t> reset_count = 0;
 };
@@ -82,10 +84,11 @@ void send_stranger_away() {
     std::unique_lock lock(st.mtx);
     const std::string id = st.strangers.front().id;
     st.strangers.pop_front();
+    const bool is_awaited = st.awaited.contains(id);
     if (!st.strangers.empty()) st.stranger_timer.start(st.strangers.front().due_ms - plat_now_ms());
     lock.unlock();
 
-    if (rori_z3_dev_is_known(id) || may_join(id)) return;
+    if (is_awaited || rori_z3_dev_is_known(id) || may_join(id)) return;
     // Installer and home keep their devices apart, in the one network.
     if (rori_iot_ext_engr_dev_flag_exist() || rori_iot_ext_normal_dev_flag_exist()) return;
     (void)rori_z3_dev_del(id);  // its next frame brings it back here
@@ -211,6 +214,24 @@ int rori_z3_script_pid_join(const TY_Z3_DEV_IF_S& dev, const Z3_PID_OPERATURE_CB
     return rori_z3_dev_bind(dev, id, version) == 0 ? 0 : OPRT_NOT_SUPPORTED;
 }
 
+// The window may be closed by then, and the device has reported already.
+int join_by_cloud(const TY_Z3_DEV_IF_S& dev, const Z3_PID_OPERATURE_CB& find_pid) {
+    STATE_S& st = state();
+    std::unique_lock lock(st.mtx);
+    const auto awaited = st.awaited.insert(dev.nodeEuiStr);
+    lock.unlock();
+    const auto forget = [&st, awaited] {
+        const std::lock_guard again(st.mtx);
+        st.awaited.erase(awaited);
+    };
+    const int ret = z3_cloud_post([=] {
+        if (rori_z3_script_pid_join(dev, find_pid) != 0) (void)join_by_tables(dev);  // traced
+        forget();
+    });
+    if (ret != 0) forget();
+    return ret;
+}
+
 // Empty when the join of this device doesn't ask the cloud.
 Z3_PID_OPERATURE_CB pid_hook_for(const TY_Z3_DEV_IF_S& dev) {
     return rori_z3_rori_manu_prefix(dev.manuName).empty() ? rori_z3_get_pid_operature() : nullptr;
@@ -283,10 +304,7 @@ int rori_z3_dev_join_handle(const TY_Z3_DEV_IF_S& dev) {
     if (rori_z3_is_green_power_join(dev)) return join_green_power(dev);
     if (rori_z3_user_dev_match(dev.manuName, dev.modeId)) return join_user_device(dev);
     const Z3_PID_OPERATURE_CB find_pid = pid_hook_for(dev);
-    if (!find_pid) return join_by_tables(dev);
-    return z3_cloud_post([dev, find_pid] {
-        if (rori_z3_script_pid_join(dev, find_pid) != 0) (void)join_by_tables(dev);  // traced
-    });
+    return find_pid ? join_by_cloud(dev, find_pid) : join_by_tables(dev);
 }
 
 int rori_z3_dev_des_read_end(const TY_Z3_DEV_IF_S& dev) {

@@ -3,10 +3,13 @@
 #include "components/rori_z3/layer_world.h"
 #include "rori_z3/join/window.h"
 #include "rori_z3/report/dp_report.h"
+#include "rori_z3/z3_work.h"
 #include "runtime/uni_codec.h"
 #include "subdev/subdev_api.h"
 #include "subdev/subdev_ext_api.h"
 #include "tal_zigbee_host_slabs/join/rori_gw_host_whitelist.h"
+#include "tests/eventually.h"
+#include "tests/test_clock.h"
 
 namespace {
 
@@ -76,6 +79,21 @@ TEST_F(Join, EveryKindNeedsAnOpenWindowOrTheWhitelist) {
             subdev_core_del_node(LAMP_ID);
         }
     }
+}
+
+TEST_F(Join, NobodyIsSentAwayWhileTheCloudIsAskedForItsProduct) {
+    start();
+    rori_z3_PermitJoin(0, true, 60);
+    world_.find_pid = [](std::string_view, std::string_view, std::string& pid) {
+        rori_z3_PermitJoin(0, false, 0);
+        EXPECT_FALSE(rori_z3_dev_del_unknown(LAMP_ID, false, false)) << "it has reported";
+        clock_pass(3000);
+        wait_behind(z3_work_post);
+        pid = "scripted";
+        return 0;
+    };
+    host(FROM_HOST_E::joined, record("Script"));
+    EXPECT_THAT(calls(), ElementsAre("bind 00000200 00000000 scripted 1.0.0"));
 }
 
 TEST_F(Join, AFailedBindIsTheResult) {
