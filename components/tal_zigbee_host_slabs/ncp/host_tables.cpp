@@ -112,9 +112,13 @@ void iasZoneTableSave() {
     save_again_later();
 }
 
-void iasZoneTableLoad() {
+void iasZoneInviteLater() {
     static auto* invitation = new ZB_EVENT_S{invite_zones};
-    zb_event_start(*invitation, INVITE_MS);
+    if (!invitation->due_ms) zb_event_start(*invitation, INVITE_MS);
+}
+
+void iasZoneTableLoad() {
+    iasZoneInviteLater();
     const auto records = zb_call(host_operate_cbs().iaszone_table_load);
     if (records.empty()) return;
     const int count = fill(zb_ias_table(), records);

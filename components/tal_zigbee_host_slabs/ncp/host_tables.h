@@ -24,6 +24,9 @@ void deviceTableLoad();
 void iasZoneTableSave();
 void iasZoneTableLoad();
 
+// In 10 s each sensor that has not enrolled yet is told once more where to.
+void iasZoneInviteLater();
+
 // The kit's hooks `network_down` and `node_state`. A network that is gone takes
 // the devices along, unless the keep-table flag is set.
 void deviceTableNetworkDown(EmberStatus status);

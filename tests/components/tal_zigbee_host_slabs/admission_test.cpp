@@ -148,6 +148,14 @@ TEST_F(Discovery, TakesOnlySoundAnswersToItsOwnQuestions) {
     EXPECT_FALSE(discovery_has_task(DEVICE));
 }
 
+TEST_F(Discovery, InvitesASensorOnceMoreThatHasNotEnrolled) {
+    hear_zdo(0x8005, "01 00 3412 01 01");
+    hear_zdo(0x8004, "01 00 3412 0a 01 0401 0204 01 01 0005 00");
+    EXPECT_THAT(sent(0x0500, false), SizeIs(1));
+    pass(60'000);
+    EXPECT_THAT(sent(0x0500, false), SizeIs(2));
+}
+
 TEST_F(Discovery, GivesUpAMuteDeviceThoughItAnswersTheSearch) {
     for (int second = 0; second < 61; ++second) {
         const size_t searches = sent(0x0000, true).size();
