@@ -17,6 +17,7 @@
 #include <algorithm>
 #include <list>
 
+#include "platform/zigbee/device_table.h"
 #include "tal_zigbee_host_slabs/join/basic_reads.h"
 #include "tal_zigbee_host_slabs/join/bind_report.h"
 #include "tal_zigbee_host_slabs/join/discovery.h"
@@ -129,6 +130,13 @@ bool step(ENTRY& entry) {
     }
     repeat_read(entry);
     return true;
+}
+
+// One that was switched off on the way may be in the device table already. When it is back,
+// it would pass for a device that the gateway knows.
+void ask_anew_when_back(const ENTRY& entry) {
+    TAL_ZG_DEVICE_TABLE_S* known = zb_device_by_eui64(entry.eui64);
+    if (known && entry.dev_if.bindMsgState != Z3_BIND_MSG_SENT) known->join_flag = 1;
 }
 
 int64_t bind_msg_due_ms(const ENTRY& entry) {
@@ -347,6 +355,7 @@ void dev_join_table_tick() {
         ENTRY& entry = *next++;
         const std::string& id = entry.dev_if.nodeEuiStr;
         if (plat_now_ms() >= step_due_ms(entry) && !step(entry)) {
+            ask_anew_when_back(entry);
             del_dev_z3_table(id);
         } else if (plat_now_ms() >= bind_msg_due_ms(entry) && !repeat_bind_msg(entry)) {
             unannounced.push_back({.id = id, .node_id = entry.dev_if.nodeId});

@@ -152,6 +152,7 @@ TEST_F(Interview, GivesUpInEachStatusAndBeginsAnewAtTheNextJoin) {
         [] { tell_basic("Somebody"); },
         [] { hear(0x0000, "18 02 01 c0ff 86"); },
         [] { hear_zdo(0x8005, "01 00 3412 01 01"); },
+        [] { hear_zdo(0x8004, "01 00 3412 0a 01 0401 0204 01 01 0005 00"); },
     };
     for (size_t given = 1; given <= std::size(answers); ++given) {
         SCOPED_TRACE(given);
