@@ -37,7 +37,7 @@ void on_message_sent(ByteReader& in) {
     sent.bytes = in.bytes(in.u8());
     if (!direct)
         sent.cast = sent.destination >= ZB_BROADCAST_MIN ? ZB_CAST_E::broadcast : ZB_CAST_E::group;
-    if (in.ok()) zb_call(zb_hooks().send_done, sent);
+    if (in.ok()) zb_on_sent(sent);
 }
 
 void on_trust_center_join(ByteReader& in) {

@@ -1,6 +1,7 @@
 #include "platform/zigbee/framework.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "platform/zigbee/device_table.h"
 #include "platform/zigbee/ezsp_commands.h"
@@ -10,12 +11,14 @@
 #include "platform/zigbee/source_routes.h"
 #include "platform/zigbee/zcl.h"
 #include "platform/zigbee/zdo.h"
+#include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 
 namespace {
 
 constexpr uint8_t NONMEMBER_RADIUS = 7;
 constexpr size_t RELAYS_MAX = 9;
+constexpr int64_t ROUTES_MS = 60'000;  // between two requests, each of which floods the network
 
 struct POLICY_S {
     uint8_t id, decision;
@@ -63,6 +66,16 @@ void serve(ZB_COMMAND_S& command) {
     } else if (!zb_call(zb_hooks().ota_command, command)) {
         zb_zcl_default_response(command, ZB_ZCL_UNSUPPORTED_COMMAND);
     }
+}
+
+// A relay on the way may be gone, and only a new route record tells another way. After
+// this request each device sends one with its next message.
+void renew_routes() {
+    static std::optional<int64_t> renewed_ms;
+    const int64_t now_ms = plat_now_ms();
+    if (renewed_ms && now_ms - *renewed_ms < ROUTES_MS) return;
+    renewed_ms = now_ms;
+    (void)ezspSendManyToOneRouteRequest(ZB_HIGH_RAM_CONCENTRATOR, ZB_RADIUS);  // or a minute later
 }
 
 }  // namespace
@@ -126,6 +139,13 @@ void zb_on_message(const ZB_MESSAGE_S& message) {
     zb_call(zb_hooks().pre_command, *command);
     zb_device_heard(message.sender);
     serve(*command);
+}
+
+void zb_on_sent(const ZB_SENT_S& sent) {
+    if (sent.cast == ZB_CAST_E::unicast && sent.status == ZB_DELIVERY_FAILED &&
+        !zb_source_route(sent.destination).empty())
+        renew_routes();
+    zb_call(zb_hooks().send_done, sent);
 }
 
 void zb_on_stack_status(EmberStatus status) {

@@ -97,4 +97,5 @@ EmberStatus emberAfSendBroadcast(uint16_t address, ZB_APS_S& aps, ZB_BYTES messa
 // --- For ezsp_callbacks.cpp: the callbacks that end here.
 
 void zb_on_message(const ZB_MESSAGE_S& message);
+void zb_on_sent(const ZB_SENT_S& sent);
 void zb_on_stack_status(EmberStatus status);

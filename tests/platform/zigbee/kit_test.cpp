@@ -55,6 +55,21 @@ TEST_F(Kit, SendsByTheRouteThatItHasLearnt) {
     EXPECT_THAT(ncp.got(0x34), SizeIs(1));
 }
 
+TEST_F(Kit, AsksForNewRoutesWhenOneOverRelaysFails) {
+    const auto requests = [&](const std::string& node, const char* status) {
+        ncp.callback(0x3F,
+                     hex("00" + node + "04 01 06 00 01 01 40 10 00 00 2A 01" + status + "00"));
+        return ncp.got(0x41).size();
+    };
+    ncp.callback(0x59, hex("34 12 01 02 03 04 05 06 07 08 FF D8 01 0A 00"));
+    EXPECT_EQ(requests("34 12", "00"), 0U);
+    EXPECT_EQ(requests("0A 00", "66"), 0U) << "a neighbour";
+    EXPECT_EQ(requests("34 12", "66"), 1U);
+    EXPECT_EQ(requests("34 12", "66"), 0U) << "at most one a minute";
+    pass(60'000);
+    EXPECT_EQ(requests("34 12", "66"), 1U);
+}
+
 TEST_F(Kit, ForgetsTheOldestRouteAndThoseOverIt) {
     zb_source_route_record(2, std::array<uint16_t, 1>{1});
     for (uint16_t node = 3; node <= 250; ++node) zb_source_route_record(node, {});
