@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <set>
 #include <utility>
 
 #include "platform/zigbee/framework.h"
@@ -104,6 +105,22 @@ void zb_device_set_node_id(const EUI64& eui64, uint16_t node) {
     PR_NOTICE("Dev:%s nodeId change:old:0x%04x, new:0x%04x\n", zb_eui64_text(eui64).c_str(), old,
               node);
     changed();
+}
+
+void zb_device_claim_node_id(const EUI64& owner, uint16_t node) {
+    std::set<EUI64> lost;
+    for (ENTRY& entry : zb_device_table()) {
+        if (!entry.in_use() || entry.node_id != node || entry.eui64 == owner) continue;
+        entry.node_id = ZB_LOST_NODE;
+        lost.insert(entry.eui64);
+    }
+    if (lost.empty()) return;
+    changed();
+    for (const EUI64& eui64 : lost) {
+        PR_NOTICE("node 0x%04x is %s now, and no longer %s", node, zb_eui64_text(owner).c_str(),
+                  zb_eui64_text(eui64).c_str());
+        (void)emberAfFindNodeId(eui64);  // one that is away tells when it comes back
+    }
 }
 
 void zb_device_leave_again(uint16_t node) {

@@ -55,6 +55,10 @@ uint16_t zb_device_node_id(const EUI64& eui64);  // ZB_NO_NODE
 void zb_device_remove(const EUI64& eui64);
 void zb_device_set_node_id(const EUI64& eui64, uint16_t node);
 
+// `owner` has this node id now, whether the table knows it or not. Any other device with it
+// has ZB_LOST_NODE, and is searched for.
+void zb_device_claim_node_id(const EUI64& owner, uint16_t node);
+
 void zb_device_leave_again(uint16_t node);  // for one that was sent away, and is still there
 void zb_device_table_clear();
 void zb_device_table_print();

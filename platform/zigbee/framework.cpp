@@ -107,6 +107,7 @@ EmberStatus zb_framework_start() {
 
 EmberStatus emberAfSendUnicast(uint16_t node, ZB_APS_S& aps, ZB_BYTES message) {
     if (!prepare(aps, message)) return ZB_MESSAGE_TOO_LONG;
+    if (node == ZB_LOST_NODE) return ZB_DELIVERY_FAILED;
     const std::vector<uint16_t> relays = zb_source_route(node);
     if (!relays.empty() && relays.size() <= RELAYS_MAX)
         (void)ezspSetSourceRoute(node, relays);  // without it the network looks for a way

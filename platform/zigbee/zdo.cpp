@@ -46,8 +46,8 @@ void on_address_response(const ZB_MESSAGE_S& message) {
 
 EmberStatus zb_zdo_send(uint16_t node, uint16_t cluster, uint16_t options, ZB_BYTES bytes) {
     ZB_APS_S aps{.cluster = cluster, .options = options};
-    return node >= ZB_BROADCAST_MIN ? emberAfSendBroadcast(node, aps, bytes)
-                                    : emberAfSendUnicast(node, aps, bytes);
+    return node >= ZB_BROADCAST_MIN && node != ZB_LOST_NODE ? emberAfSendBroadcast(node, aps, bytes)
+                                                            : emberAfSendUnicast(node, aps, bytes);
 }
 
 EmberStatus zb_zdo_nwk_addr(const EUI64& eui64) {

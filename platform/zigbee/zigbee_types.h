@@ -24,6 +24,7 @@ std::string zb_eui64_text(const EUI64& eui64);  // 16 lower-case digits, most si
 
 constexpr uint16_t ZB_COORDINATOR = 0x0000;
 constexpr uint16_t ZB_NO_NODE = 0xFFFF;
+constexpr uint16_t ZB_LOST_NODE = 0xFFFE;      // of a device whose node id another one has now
 constexpr uint16_t ZB_BROADCAST_MIN = 0xFFF8;  // no node has an id from here on
 constexpr uint16_t ZB_BROADCAST_ROUTERS = 0xFFFC;
 constexpr uint16_t ZB_BROADCAST_AWAKE = 0xFFFD;

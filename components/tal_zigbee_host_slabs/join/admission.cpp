@@ -151,6 +151,7 @@ void NewDeviceJoinHandler(uint16_t node_id, const EUI64& eui64, uint8_t lqi, JOI
         PR_WARN("The EUI64 invalid, maybe this is a green power device? or some error, return.");
         return;
     }
+    zb_device_claim_node_id(eui64, node_id);  // else its frames would pass for another device's
     if (z3_slabs_GetPermitNetStatus() == Z3_PERMIT_LONG && event != long_permit_join)
         slabs_host_LPJ_announce_add(node_id, eui64, lqi);
     else if (TAL_ZG_DEVICE_TABLE_S* entry = zb_device_by_eui64(eui64))

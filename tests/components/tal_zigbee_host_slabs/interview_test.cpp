@@ -76,6 +76,24 @@ TEST_F(Interview, SendsTheseBytes) {
     EXPECT_EQ(zcl(paper.sent.back()), bytes_from("01 00 e1 ef cd ab 89 67 45 23 01 00"));
 }
 
+TEST_F(Interview, GivesTheDeviceANodeIdThatAnotherHadAlone) {
+    constexpr char ABSENT_ID[] = "0000000000000007";
+    const auto node_of_absent = [&] {
+        return uint16_t(z3_slabs_FindNodeId(ABSENT_ID, Z3_ANY_ENDPOINT));
+    };
+    *zb_device_first_free() = {.endpoint = 1, .node_id = NODE, .eui64 = {7}};
+    join_thermometer();
+    EXPECT_THAT(announced(), SizeIs(1));
+    EXPECT_EQ(z3_slabs_FindNodeId(DEVICE_ID, 1), NODE);
+
+    paper.sent.clear();
+    EXPECT_NE(z3_slabs_ZclSend({.nodeId = node_of_absent(), .clusterId = 6, .data = {1}}), 0);
+    EXPECT_NE(z3_slabs_SendZdo({.nodeId = node_of_absent(), .clusterId = 6, .data = {1}}), 0);
+    EXPECT_THAT(paper.sent, IsEmpty());
+    hear(0x0013, "01 2143 0700000000000000 8e", 0, 0x4321);
+    EXPECT_EQ(node_of_absent(), 0x4321);
+}
+
 TEST_F(Interview, TakesOurNamesFromBehindAnotherMakers) {
     const std::array<std::string, 3> cases[] = {
         {"_TZ30_homelamp00000001_TS0001", "_TZ30_homelamp00000001", "TS0001"},
