@@ -6,6 +6,7 @@
 #include "runtime/plat_wait.h"
 #include "runtime/steps.h"
 #include "tal_zigbee_host_slabs/files/host_paths.h"
+#include "tal_zigbee_host_slabs/host_cbs.h"
 #include "tal_zigbee_host_slabs/host_config.h"
 #include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
 #include "tal_zigbee_host_slabs/loop/host_process.h"
@@ -107,7 +108,8 @@ void rori_gw_host_pass(int64_t max_wait_ms) {
     rori_gw_host_process_poll();
     const int64_t from_ms = plat_now_ms();
     (void)tal_zigbee_host_main_loop(0);  // it gets over its failures by itself
-    if (plat_now_ms() - from_ms > plat_peer_ms(LATE_MS)) rori_gw_host_process_drop_frames();
+    const bool was_held_up = plat_now_ms() - from_ms > plat_peer_ms(LATE_MS);
+    if (was_held_up || !host_ncp_ready()) rori_gw_host_process_drop_frames();
 }
 
 std::vector<std::string> rori_gw_host_command_line(const ZB_HOST_CFG_S& cfg) {

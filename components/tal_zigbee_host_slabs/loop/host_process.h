@@ -18,8 +18,8 @@ int rori_gw_host_process_init();
 
 void rori_gw_host_process_poll();
 
-// After a pass in which a dead radio has held up the loop: drops the frames that have come
-// meanwhile. They would switch a lamp, or open a lock, long after somebody asked for it.
+// While the radio is down, and after it has held up the loop: drops the frames that have
+// come. They would switch a lamp, or open a lock, long after somebody asked for it.
 void rori_gw_host_process_drop_frames();
 
 // What the loop waits for between passes, beside the radio and the interview.

@@ -396,17 +396,23 @@ TEST_F(HostLoop, CongestionPausesMessages) {
 }
 
 TEST_F(HostLoop, FramesDoNotWaitForADeadRadio) {
-    for (const int64_t held_up_ms : {2000, 20'000}) {
-        radio.tick = [held_up_ms] {
+    const struct {
+        int64_t held_up_ms;
+        bool ready;
+        size_t frames;
+    } cases[] = {{2000, true, 2}, {2000, false, 0}, {20'000, true, 0}};
+    for (const auto& c : cases) {
+        host_ncp_ready_set(c.ready);
+        radio.tick = [&] {
             waiting = {host_msg(TO_HOST_E::send_frame, ON),
                        host_msg(TO_HOST_E::delete_device, Z3_DELETE_S{LAMP_ID}),
                        host_msg(TO_HOST_E::send_frame, ON)};
-            clock_pass(held_up_ms);
+            clock_pass(c.held_up_ms);
         };
         rori_gw_host_pass(0);
         pass(100);
         EXPECT_THAT(calls(), SizeIs(1)) << "the device must go in any case";
-        EXPECT_EQ(std::exchange(radio.frames, {}).size(), held_up_ms == 2000 ? 2U : 0U);
+        EXPECT_EQ(std::exchange(radio.frames, {}).size(), c.frames);
     }
 }
 
