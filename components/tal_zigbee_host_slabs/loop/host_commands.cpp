@@ -3,6 +3,8 @@
 #include "tal_zigbee_host_slabs/loop/host_commands.h"
 
 #include <algorithm>
+#include <utility>
+#include <vector>
 
 #include "runtime/bytes.h"
 #include "runtime/plat_clock.h"
@@ -183,9 +185,16 @@ bool send_frame_handle(std::span<const uint8_t> payload) {
     return true;
 }
 
+// Because the radio was down.
+std::vector<Z3_DELETE_S>& not_deleted() {
+    static auto* devices = new std::vector<Z3_DELETE_S>;
+    return *devices;
+}
+
 void dev_del_cmd_handle(const Z3_DELETE_S& device) {
     if (!is_id(device.id)) return;
     const int ret = tal_zigbee_host_delete_device(0, device);
+    if (ret == Z3_HOST_NOT_READY) not_deleted().push_back(device);
     PR_FLOW(zb_flow::host_send_leave_rqt, ret, " [ devId:%s ]", device.id.c_str());
 }
 
@@ -358,9 +367,10 @@ constexpr HOST_COMMAND_S COMMANDS[] = {
 
 }  // namespace
 
-void host_open_again() {
+void host_radio_is_up() {
     const int64_t left_ms = host_state().open_until_ms - plat_now_ms();
     if (left_ms > 0) (void)open_radio(uint16_t((left_ms + 999) / 1000));  // the user tries again
+    for (const Z3_DELETE_S& device : std::exchange(not_deleted(), {})) dev_del_cmd_handle(device);
 }
 
 std::span<const HOST_COMMAND_S> rori_host_msg_handler_table() {

@@ -17,5 +17,6 @@ std::span<const HOST_COMMAND_S> rori_host_msg_handler_table();
 
 void host_command_dispatch(const TY_Z3_MSG_S& msg);
 
-// The radio is up. A window in which devices may join was closed by its reset.
-void host_open_again();
+// The radio is up again. Opens the window that its reset has closed, and sends away the
+// devices that were deleted meanwhile.
+void host_radio_is_up();

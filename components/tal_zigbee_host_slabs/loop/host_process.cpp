@@ -20,10 +20,15 @@ constexpr int64_t OVERFLOW_PAUSE_MS = 1500;
 
 struct STATE_S {
     int fd = -1;
-    std::deque<TY_Z3_MSG_S> taken;  // from the socket, before their turn
     int64_t next_message_ms = 0;
     std::optional<int64_t> pause_end_ms;
 } st;
+
+// Messages that have left the socket before their turn.
+std::deque<TY_Z3_MSG_S>& taken() {
+    static auto* messages = new std::deque<TY_Z3_MSG_S>;
+    return *messages;
+}
 
 int rori_host_msg_comm_init() {
     if (st.fd < 0) st.fd = host_channel_open(Z3_HOST_PORT);
@@ -48,9 +53,9 @@ void overflow_step() {
 }
 
 bool take_message(TY_Z3_MSG_S& msg) {
-    if (st.taken.empty()) return host_channel_recv(st.fd, msg, 0);
-    msg = std::move(st.taken.front());
-    st.taken.pop_front();
+    if (taken().empty()) return host_channel_recv(st.fd, msg, 0);
+    msg = std::move(taken().front());
+    taken().pop_front();
     return true;
 }
 
@@ -92,7 +97,7 @@ void rori_gw_host_process_drop_frames() {
         if (TO_HOST_E(msg.type) == TO_HOST_E::send_frame)
             ++dropped;
         else
-            st.taken.push_back(std::move(msg));
+            taken().push_back(std::move(msg));
     }
     if (dropped > 0) PR_WARN("%zu frames have waited too long for the radio", dropped);
 }
@@ -101,7 +106,7 @@ HOST_WAIT_S rori_gw_host_process_wait() {
     const int64_t due_ms =
         std::min({host_network_due_ms(), host_radio_due_ms(), overflow_due_ms()});
     const int64_t from_ms = messages_from_ms();
-    if (plat_now_ms() >= from_ms) return {st.fd, st.taken.empty() ? due_ms : 0};
+    if (plat_now_ms() >= from_ms) return {st.fd, taken().empty() ? due_ms : 0};
     return {-1, std::min(due_ms, from_ms)};
 }
 

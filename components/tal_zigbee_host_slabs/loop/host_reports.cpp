@@ -37,7 +37,7 @@ void rori_z3_StackStatusCb(uint8_t status) {
         rori_gw_host_set_network_status(HOST_NETWORK_DOWN);
     } else if (status == ZB_NETWORK_UP) {
         rori_gw_host_set_network_status(HOST_NETWORK_UP);
-        host_open_again();
+        host_radio_is_up();
         tell(FROM_HOST_E::stack_up, status);
     } else {
         PR_WARN(" Waring: task status change: status: %d.", status);

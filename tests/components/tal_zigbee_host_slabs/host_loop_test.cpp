@@ -267,6 +267,16 @@ TEST_F(HostLoop, AWindowOutlivesAResetOfTheRadio) {
     EXPECT_THAT(calls(), IsEmpty());
 }
 
+TEST_F(HostLoop, ADeviceThatIsDeletedWhileTheRadioIsDownGoesAfterwards) {
+    radio.results["delete"] = Z3_HOST_NOT_READY;
+    send(TO_HOST_E::delete_device, Z3_DELETE_S{LAMP_ID});
+    radio.results.clear();
+    for (const size_t deletes : {2, 0}) {
+        stack(ZB_NETWORK_UP);
+        EXPECT_THAT(calls(), SizeIs(deletes));
+    }
+}
+
 TEST_F(HostLoop, TheDebugPortGetsNoKey) {
     send(TO_HOST_E::debug_network_info);
     EXPECT_EQ(take<TAL_ZG_NWK_INFO_S>(FROM_HOST_E::debug_network_info).nwk_key, ZB_KEY{7});
