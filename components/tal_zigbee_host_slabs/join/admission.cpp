@@ -1,9 +1,12 @@
 #include "tal_zigbee_host_slabs/join/admission.h"
 
 #include <algorithm>
+#include <vector>
 
+#include "platform/zigbee/events.h"
 #include "platform/zigbee/zdo.h"
 #include "runtime/bytes.h"
+#include "runtime/plat_clock.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
 #include "tal_zigbee_host_slabs/join/discovery.h"
 #include "tal_zigbee_host_slabs/join/long_permit_join.h"
@@ -13,6 +16,51 @@
 namespace {
 
 using enum JOIN_EVENT_E;
+
+constexpr int64_t ANNOUNCE_MS = 5000;  // a device does so within a second
+
+struct NEWCOMER_S {
+    EUI64 eui64;
+    uint16_t node_id;
+    int64_t due_ms;
+};
+
+void admit_unannounced();
+
+// Those who have joined and are yet to announce themselves.
+struct STATE_S {
+    std::vector<NEWCOMER_S> newcomers;  // earliest first
+    ZB_EVENT_S check{admit_unannounced};
+};
+
+STATE_S& state() {
+    static auto* st = new STATE_S;
+    return *st;
+}
+
+void forget_newcomer(const EUI64& eui64) {
+    std::erase_if(state().newcomers, [&](const auto& device) { return device.eui64 == eui64; });
+}
+
+void await_announcement(uint16_t node_id, const EUI64& eui64) {
+    STATE_S& st = state();
+    forget_newcomer(eui64);
+    st.newcomers.push_back({eui64, node_id, plat_now_ms() + ANNOUNCE_MS});
+    if (!st.check.due_ms) zb_event_start(st.check, ANNOUNCE_MS);
+}
+
+// Their announcement is lost, and they would stay in the network without being asked who
+// they are.
+void admit_unannounced() {
+    STATE_S& st = state();
+    while (!st.newcomers.empty()) {
+        const NEWCOMER_S device = st.newcomers.front();
+        const int64_t left_ms = device.due_ms - plat_now_ms();
+        if (left_ms > 0) return zb_event_start(st.check, left_ms);
+        PR_NOTICE("%s has not announced itself", zb_eui64_text(device.eui64).c_str());
+        NewDeviceJoinHandler(device.node_id, device.eui64, 0, announcement);
+    }
+}
 
 bool network_closed() {
     return z3_slabs_GetPermitNetStatus() == Z3_PERMIT_CLOSED;
@@ -151,6 +199,7 @@ void NewDeviceJoinHandler(uint16_t node_id, const EUI64& eui64, uint8_t lqi, JOI
         PR_WARN("The EUI64 invalid, maybe this is a green power device? or some error, return.");
         return;
     }
+    forget_newcomer(eui64);
     zb_device_claim_node_id(eui64, node_id);  // else its frames would pass for another device's
     if (z3_slabs_GetPermitNetStatus() == Z3_PERMIT_LONG && event != long_permit_join)
         slabs_host_LPJ_announce_add(node_id, eui64, lqi);
@@ -164,10 +213,12 @@ void emberAfTrustCenterJoinCallback(const ZB_JOIN_S& join) {
     log_join(join);
     if (join.status == ZB_JOIN_UNSECURED_JOIN) {
         set_join_flag(join.eui64);
+        await_announcement(join.node, join.eui64);
         return;
     }
     if (join.status == ZB_JOIN_DEVICE_LEFT) {
         set_join_flag(join.eui64);
+        forget_newcomer(join.eui64);
         z3_slabs_QueuePurgeEui(join.eui64);
         slabs_host_LPJ_forget(join.eui64);
         zb_call(host_report_cbs().device_leave, join.eui64, false);

@@ -73,6 +73,22 @@ TEST_F(Admission, DecidesByEventTableWindowAndWhitelist) {
     EXPECT_EQ(z3_slabs_FindNodeId(DEVICE_ID, Z3_ANY_ENDPOINT), 0x4321);
 }
 
+TEST_F(Admission, AdmitsADeviceWhoseAnnouncementIsLost) {
+    trust_center(ZB_JOIN_UNSECURED_JOIN);
+    pass(4999);
+    EXPECT_THAT(slots(), IsEmpty());
+    pass(1);
+    EXPECT_THAT(slots(), ElementsAre("new"));
+
+    for (const auto then : {+[] { announce(); }, +[] { trust_center(ZB_JOIN_DEVICE_LEFT); }}) {
+        trust_center(ZB_JOIN_UNSECURED_JOIN);
+        then();
+        EXPECT_THAT(slots(), SizeIs(1));
+        pass(60'000);
+        EXPECT_THAT(slots(), IsEmpty());
+    }
+}
+
 TEST_F(Admission, SendsANewDeviceAwayFromAFullTable) {
     for (TAL_ZG_DEVICE_TABLE_S& entry : zb_device_table()) entry = {.node_id = 7, .eui64 = {7}};
     announce();
