@@ -279,7 +279,7 @@ void discovery_simple_desc_rsp(const ZB_MESSAGE_S& message) {
         const EmberStatus status = zb_ias_write_cie_address(found.node_id, found.endpoint);
         if (status != ZB_OK)
             PR_ERR("zone 0x%04x was not told where to enrol: 0x%02x", found.node_id, status);
-        iasZoneInviteLater();  // it may have missed that, and would never notify
+        iasZoneInviteAgain(found.eui64);
     }
     // Stored first: after a power cut the cloud must not hold a device that we have forgotten.
     deviceTableSave();

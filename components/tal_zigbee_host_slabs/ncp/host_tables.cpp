@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 #include <optional>
+#include <set>
+#include <utility>
 
 #include "platform/zigbee/events.h"
 #include "runtime/tal_log.h"
@@ -31,18 +33,29 @@ void save_again_later() {
     if (!event->due_ms) zb_event_start(*event, SAVE_AGAIN_MS);
 }
 
+std::set<EUI64>& new_zones() {
+    static auto* devices = new std::set<EUI64>;
+    return *devices;
+}
+
 // The power may have failed between a sensor's join and its enrolment. Until that it
 // notifies nobody.
 void invite_zones() {
+    const std::set<EUI64> unsure = std::exchange(new_zones(), {});
     for (const TAL_ZG_DEVICE_TABLE_S& entry : zb_device_table()) {
         if (!entry.in_use() || entry.device_id != ZB_IAS_ZONE_DEVICE) continue;
         const auto is_its = [&](const TAL_ZG_IAS_TABLE_S& zone) {
             return zone.in_use() && zone.eui64 == entry.eui64 && zone.endpoint == entry.endpoint;
         };
-        if (std::ranges::any_of(zb_ias_table(), is_its)) continue;
-        PR_NOTICE("zone 0x%04x has not enrolled yet", entry.node_id);
+        if (std::ranges::any_of(zb_ias_table(), is_its) && !unsure.contains(entry.eui64)) continue;
+        PR_NOTICE("zone 0x%04x may not have enrolled yet", entry.node_id);
         (void)zb_ias_write_cie_address(entry.node_id, entry.endpoint);  // else at the next start
     }
+}
+
+void invite_zones_later() {
+    static auto* invitation = new ZB_EVENT_S{invite_zones};
+    if (!invitation->due_ms) zb_event_start(*invitation, INVITE_MS);
 }
 
 DEVICES stored_fields(DEVICES devices) {
@@ -112,13 +125,13 @@ void iasZoneTableSave() {
     save_again_later();
 }
 
-void iasZoneInviteLater() {
-    static auto* invitation = new ZB_EVENT_S{invite_zones};
-    if (!invitation->due_ms) zb_event_start(*invitation, INVITE_MS);
+void iasZoneInviteAgain(const EUI64& eui64) {
+    new_zones().insert(eui64);
+    invite_zones_later();
 }
 
 void iasZoneTableLoad() {
-    iasZoneInviteLater();
+    invite_zones_later();
     const auto records = zb_call(host_operate_cbs().iaszone_table_load);
     if (records.empty()) return;
     const int count = fill(zb_ias_table(), records);

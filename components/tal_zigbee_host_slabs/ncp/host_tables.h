@@ -24,8 +24,9 @@ void deviceTableLoad();
 void iasZoneTableSave();
 void iasZoneTableLoad();
 
-// In 10 s each sensor that has not enrolled yet is told once more where to.
-void iasZoneInviteLater();
+// In 10 s this new sensor is told once more where to enrol: it may have missed that, or our
+// answer, and would never notify.
+void iasZoneInviteAgain(const EUI64& eui64);
 
 // The kit's hooks `network_down` and `node_state`. A network that is gone takes
 // the devices along, unless the keep-table flag is set.

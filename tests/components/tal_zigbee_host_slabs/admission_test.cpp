@@ -164,7 +164,7 @@ TEST_F(Discovery, TakesOnlySoundAnswersToItsOwnQuestions) {
     EXPECT_FALSE(discovery_has_task(DEVICE));
 }
 
-TEST_F(Discovery, InvitesASensorOnceMoreThatHasNotEnrolled) {
+TEST_F(Discovery, InvitesASensorOnceMore) {
     hear_zdo(0x8005, "01 00 3412 01 01");
     hear_zdo(0x8004, "01 00 3412 0a 01 0401 0204 01 01 0005 00");
     EXPECT_THAT(sent(0x0500, false), SizeIs(1));
