@@ -3,7 +3,9 @@
 #include <curl/curl.h>
 
 #include <atomic>
+#include <cerrno>
 #include <cstdlib>
+#include <ctime>
 #include <mutex>
 #include <vector>
 
@@ -24,6 +26,7 @@ namespace {
 constexpr size_t URL_MAX = 128;     // of the fields of GW_AI
 constexpr uint8_t TLS_BY_CERT = 4;  // the only TLS mode there is
 constexpr int64_t CLOCK_TOLERANCE_S = 5;
+constexpr int64_t CLOCK_LOST_S = 3600;  // smaller errors are the system's own
 
 struct STATE_S {
     std::mutex mtx;        // guards everything below
@@ -84,6 +87,15 @@ void set_clock(const cJSON* answer) {
     const int64_t off = std::abs(int64_t{now} - int64_t{uni_time_get_posix()});
     if (uni_time_check_time_sync() == OPRT_OK && off <= CLOCK_TOLERANCE_S) return;
     (void)uni_time_set(now, true);
+}
+
+// The system's, by which the broker's certificate is checked. A board without a battery has
+// set it back, perhaps to before that certificate began.
+void set_lost_system_clock() {
+    const timespec now = {.tv_sec = time_t{uni_time_get_posix()}, .tv_nsec = 0};
+    if (uni_time_check_time_sync() != OPRT_OK || now.tv_sec - time(nullptr) < CLOCK_LOST_S) return;
+    const bool is_set = clock_settime(CLOCK_REALTIME, &now) == 0;
+    PR_NOTICE("the system's clock was lost, set:%d errno:%d", is_set, is_set ? 0 : errno);
 }
 
 // The cloud answers so when the gateway was taken out of its home while it was
@@ -291,6 +303,7 @@ void cloud_urls_refresh() {
     if (is_asking.exchange(true)) return;
     const int ret = tal_workq_schedule(WORKQ_SYSTEM, [] {
         (void)http_iot_dns_get_cloud_url();  // whoever needs the answer asks again
+        set_lost_system_clock();
         is_asking = false;
     });
     if (ret != OPRT_OK) is_asking = false;

@@ -30,7 +30,8 @@ int iot_httpc_err_code_parse(std::string_view error_code);
 // Asks the configured cloud for its URLs, addresses and CA certificates and
 // keeps them in the control record. 0; -1 without a configured cloud.
 int http_iot_dns_get_cloud_url();
-// The same on "wq_system", soon: for a session that can't connect.
+// The same on "wq_system", soon: for a session that can't connect. Then a system clock that is
+// an hour behind is set too.
 void cloud_urls_refresh();
 // The CA of another host: a text item with the certificate in base64.
 int http_get_url_ca(JSON_PTR& result, std::string_view url);

@@ -2,6 +2,7 @@
 
 #include <curl/curl.h>
 #include <mbedtls/sha256.h>
+#include <openssl/ssl.h>
 #include <strings.h>
 
 #include <algorithm>
@@ -14,6 +15,7 @@
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "runtime/tal_os.h"
+#include "runtime/uni_time.h"
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "svc_rori_cloud/cloud_trust.h"
 #include "svc_rori_cloud/tls_ca_store.h"
@@ -62,6 +64,25 @@ std::string kept_address(const std::string& url) {
     return it == st.ips.end() ? std::string() : it->first + ":" + port + ":" + it->second;
 }
 
+// --- certificates that have not begun
+
+// A board without a battery starts in the past, where the certificate of a server may not
+// have begun. The cloud tells the time, and until then only the end can be checked.
+int on_verify(int ok, X509_STORE_CTX* context) {
+    if (ok || X509_STORE_CTX_get_error(context) != X509_V_ERR_CERT_NOT_YET_VALID) return ok;
+    time_t now = uni_time_get_posix();
+    const X509* cert = X509_STORE_CTX_get_current_cert(context);
+    const bool is_known = uni_time_check_time_sync() == OPRT_OK;
+    if (is_known && X509_cmp_time(X509_get0_notBefore(cert), &now) >= 0) return ok;
+    X509_STORE_CTX_set_error(context, X509_V_OK);
+    return 1;
+}
+
+CURLcode watch_dates(CURL* /*easy*/, void* ctx, void* /*unused*/) {
+    SSL_CTX_set_verify(static_cast<SSL_CTX*>(ctx), SSL_VERIFY_PEER, on_verify);
+    return CURLE_OK;
+}
+
 // --- one transfer
 
 EASY_PTR open_easy(const std::string& url) {
@@ -74,6 +95,7 @@ EASY_PTR open_easy(const std::string& url) {
     curl_easy_setopt(c, CURLOPT_CAINFO, ca_file.c_str());
     curl_easy_setopt(c, CURLOPT_CAPATH, nullptr);       // else the system's own stay trusted
     curl_easy_setopt(c, CURLOPT_CA_CACHE_TIMEOUT, 0L);  // it loses what load_other_ca adds
+    curl_easy_setopt(c, CURLOPT_SSL_CTX_FUNCTION, watch_dates);
     curl_easy_setopt(c, CURLOPT_NOSIGNAL, 1L);
     curl_easy_setopt(c, CURLOPT_CONNECTTIMEOUT_MS, CONNECT_TIMEOUT_MS);
     return easy;
@@ -84,12 +106,12 @@ void set_file_times(CURL* easy) {
     curl_easy_setopt(easy, CURLOPT_LOW_SPEED_TIME, FILE_SILENCE_S);
 }
 
-CURLcode load_other_ca(CURL* /*easy*/, void* ctx, void* host) {
+CURLcode load_other_ca(CURL* easy, void* ctx, void* host) {
     const int ret = rori_iot_load_ca_for_url(static_cast<SSL_CTX*>(ctx),
                                              *static_cast<const std::string*>(host));
     if (ret != OPRT_OK)
         PR_ERR("third cloud cert parse fail. op_ret: %x", static_cast<unsigned>(ret));
-    return CURLE_OK;  // without the CA the handshake fails by itself
+    return watch_dates(easy, ctx, nullptr);  // without the CA the handshake fails by itself
 }
 
 // A name server that never answers shows as a timeout.
@@ -123,7 +145,7 @@ CURLcode perform(CURL* easy, const std::string& url, BAD_CERT_E bad_cert) {
         curl_easy_setopt(easy, CURLOPT_SSL_CTX_FUNCTION, load_other_ca);
         curl_easy_setopt(easy, CURLOPT_SSL_CTX_DATA, &host);
         code = curl_easy_perform(easy);
-        curl_easy_setopt(easy, CURLOPT_SSL_CTX_FUNCTION, nullptr);
+        curl_easy_setopt(easy, CURLOPT_SSL_CTX_FUNCTION, watch_dates);
     }
     // Also for another host: the CA that is kept for it may be an old one.
     const bool is_refused = code == CURLE_PEER_FAILED_VERIFICATION;

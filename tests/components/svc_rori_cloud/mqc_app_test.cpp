@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 #include "svc_rori_cloud/cloud_envelope.h"
 #include "svc_rori_cloud/needs.h"
 #include "test_gateway.h"
@@ -11,6 +13,23 @@ int gw_unactive(const GW_RESET_REQ_S& request) {
     EXPECT_EQ(request.remote, 1);
     EXPECT_EQ(request.lazy, 0);
     resets.add();
+    return 0;
+}
+
+// The system's clock, by which the TLS libraries check certificates.
+std::atomic<time_t> clock_behind_s = 0;
+time_t real_time() {
+    timespec now;
+    clock_gettime(CLOCK_REALTIME, &now);
+    return now.tv_sec;
+}
+extern "C" time_t time(time_t* out) noexcept {
+    const time_t now = real_time() - clock_behind_s;
+    if (out) *out = now;
+    return now;
+}
+extern "C" int clock_settime(clockid_t, const timespec* to) noexcept {
+    clock_behind_s = real_time() - to->tv_sec;
     return 0;
 }
 
@@ -68,6 +87,14 @@ TEST_F(MqcApp, ConnectsAnewOverAnotherLink) {
     join();
     ty_publish_event("link.switch");
     EXPECT_TRUE(connects_.wait(2));
+}
+
+// A power cut has set back the clock of a board without a battery, to before the
+// cloud's certificate began.
+TEST_F(MqcApp, ConnectsWithAClockThatWasLost) {
+    clock_behind_s = 2 * 365 * 86400;
+    join();
+    EXPECT_NEAR(clock_behind_s, 0, 5);
 }
 
 TEST_F(MqcApp, HandsRequestsToTheirHandlers) {
