@@ -261,10 +261,12 @@ int mqc_app_init() {
     STATE_S& st = state();
     if (st.client) return OPRT_OK;
     st.client = new MqttClient("mqc", login, on_state);
-    const int ret = ty_subscribe_event("link.switch", "mqc", [](void*) { return mqc_app_close(); });
-    if (ret != OPRT_OK) return ret;
-    return ty_subscribe_event("link.up", "mqc",
-                              [](void*) { return with_client(&MqttClient::wake); });
+    int ret = ty_subscribe_event("link.switch", "mqc", [](void*) { return mqc_app_close(); });
+    for (const char* event : {"link.up", "lan.linkage"})
+        if (ret == OPRT_OK)
+            ret = ty_subscribe_event(event, "mqc",
+                                     [](void*) { return with_client(&MqttClient::wake); });
+    return ret;
 }
 
 int mqc_app_start() {

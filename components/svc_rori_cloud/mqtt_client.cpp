@@ -5,9 +5,11 @@
 #include <netinet/tcp.h>
 #include <openssl/crypto.h>
 #include <sys/socket.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <cstddef>
 #include <cstdlib>
 #include <cstring>
@@ -83,12 +85,15 @@ bool topic_fits(std::string_view filter, std::string_view topic) {
     }
 }
 
-}  // namespace
+// --- the library doesn't show its socket, so it is found by the port of its peer
 
-// Small messages shall leave at once: a report that follows the acknowledgement
-// of its command would wait 40 ms for the broker's answer to that. The library
-// neither cares nor shows its socket, so it is found by the port of its peer.
-void mqtt_send_at_once(const std::string& url) {
+in_port_t& port_of(sockaddr_storage& address) {  // at the same place in both families
+    return *reinterpret_cast<in_port_t*>(reinterpret_cast<char*>(&address) +
+                                         offsetof(sockaddr_in, sin_port));
+}
+
+template <class Use>
+void with_sockets_to(const std::string& url, Use use) {
     const int port = atoi(url.substr(url.rfind(':') + 1).c_str());
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd", error)) {
@@ -96,14 +101,39 @@ void mqtt_send_at_once(const std::string& url) {
         sockaddr_storage peer{};
         socklen_t size = sizeof peer;
         if (getpeername(fd, reinterpret_cast<sockaddr*>(&peer), &size) != 0) continue;
-        in_port_t peer_port = 0;  // at the same place in both families
-        memcpy(&peer_port, reinterpret_cast<char*>(&peer) + offsetof(sockaddr_in, sin_port),
-               sizeof peer_port);
         const bool is_ip = peer.ss_family == AF_INET || peer.ss_family == AF_INET6;
-        const int on = 1;
-        if (is_ip && ntohs(peer_port) == port)
-            (void)setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);  // works without
+        if (is_ip && ntohs(port_of(peer)) == port) use(fd);
     }
+}
+
+sockaddr_storage own_address(const std::string& url) {
+    sockaddr_storage own{};
+    with_sockets_to(url, [&](int fd) {
+        socklen_t size = sizeof own;
+        (void)getsockname(fd, reinterpret_cast<sockaddr*>(&own), &size);  // it has a peer
+    });
+    return own;
+}
+
+bool has_address(sockaddr_storage address) {
+    const int fd = socket(address.ss_family, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    if (fd < 0) return true;  // not known
+    port_of(address) = 0;
+    const bool refused = bind(fd, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0;
+    const bool is_gone = refused && errno == EADDRNOTAVAIL;
+    ::close(fd);
+    return !is_gone;
+}
+
+}  // namespace
+
+// Small messages shall leave at once: a report that follows the acknowledgement
+// of its command would wait 40 ms for the broker's answer to that.
+void mqtt_send_at_once(const std::string& url) {
+    with_sockets_to(url, [](int fd) {
+        const int on = 1;
+        (void)setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);  // works without
+    });
 }
 
 // Members without a comment belong to the queue's thread. The library's threads
@@ -141,6 +171,7 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
     CONTEXT_S* used = nullptr;                  // of the present login
     std::map<std::string, CONTEXT_S*> handles;  // by client id
     std::string url;                            // of the present login
+    sockaddr_storage own{};                     // this end of the present session
     int failures = 0;                           // in a row
     int64_t delay_ms = DELAY_FIRST_MS;
     int64_t wait_until_ms = 0;
@@ -357,9 +388,14 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
         return MQTTAsync_connect(used->handle, &options);
     }
 
-    // Ends a wait. An attempt under way may fail for what was before.
+    // Ends a wait. An attempt under way may fail for what was before. A session from an
+    // address that is gone is dead, which would be noticed only after a minute.
     void network_changed() {
         hurry = link == LINK_E::connecting || link == LINK_E::subscribing;
+        if (link == LINK_E::up && !has_address(own)) {
+            PR_NOTICE("%s: its address is gone", name.c_str());
+            drop = true;
+        }
         wait_until_ms = 0;
         step();
     }
@@ -389,6 +425,7 @@ struct MqttClient::STATE_S : std::enable_shared_from_this<STATE_S> {
         if (link != LINK_E::connecting) return;
         ask(LINK_E::subscribing);
         mqtt_send_at_once(url);
+        own = own_address(url);
         std::vector<std::string> topics;
         std::vector<int> qos;
         {

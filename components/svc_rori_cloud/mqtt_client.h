@@ -5,7 +5,7 @@
 //   stopped      start                                       connecting
 //   connecting   no login or connect failed                  waiting 1, 2, 4 .. 60 s
 //   connecting   connected and subscribed                    up
-//   up           lost, reconnect                             connecting
+//   up           lost, reconnect, its own address is gone    connecting
 //   up           lost within 5 s                             waiting
 //   waiting      time over, wake                             connecting
 //   any          stop                                        stopped
@@ -80,7 +80,9 @@ public:
     void start();
     void stop();
     void reconnect();  // drops the session and connects anew; nothing while stopped
-    void wake();       // the network is back: ends a wait between two attempts
+    // The network is back, or has given another address: ends a wait between two attempts,
+    // and a session from an address that is gone.
+    void wake();
     bool is_up() const;
     // For a health check: no job was taken from the queue since the last call,
     // although some wait.

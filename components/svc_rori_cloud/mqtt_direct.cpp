@@ -96,16 +96,18 @@ MqttClient& client() {
     return *made;
 }
 
-// Both events do nothing to a stopped client. Subscribing again does nothing either.
+// These events do nothing to a stopped client. Subscribing again does nothing either.
 void follow_network() {
     (void)ty_subscribe_event("link.switch", "mqc_direct", [](void*) {  // can't fail, as the next
         client().reconnect();
         return OPRT_OK;
     });
-    (void)ty_subscribe_event("link.up", "mqc_direct", [](void*) {
+    const auto wake = [](void*) {
         client().wake();
         return OPRT_OK;
-    });
+    };
+    for (const char* event : {"link.up", "lan.linkage"})
+        (void)ty_subscribe_event(event, "mqc_direct", wake);
 }
 
 // With the lock held.

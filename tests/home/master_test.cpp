@@ -61,6 +61,19 @@ TEST_F(Master, RunsAScheduleThatIsMinutesAwayWithoutTheCloud) {
     EXPECT_EQ(cJSON_GetNumberValue(cloud_.wait_report("gw", 2, HOME_WAIT_MS).get()), 42);
 }
 
+// As when the home gets another router. Only the broker's silence would tell of the dead
+// session, after a minute.
+TEST_F(Master, ConnectsAnewFromANewAddress) {
+    ASSERT_TRUE(open(CLOCK_FAST, {}, HOME_BRIDGED) && start() && join());
+    const std::string move =
+        "nsenter --net=" + machine_namespace(GATEWAY_PLACE) +
+        " sh -c 'ip address flush dev eth0; ip address add 10.0.0.22/24 dev eth0'";
+    ASSERT_EQ(std::system(move.c_str()), 0);
+    EXPECT_TRUE(gateway_.wait_log("mqc: its address is gone"));
+    EXPECT_TRUE(obeys(20));
+    EXPECT_THAT(type("phone find").text, testing::HasSubstr("10.0.0.22"));
+}
+
 TEST_F(Master, HasACableWithAnotherEnd) {
     ASSERT_TRUE(open());
     const int fd = tal_net_socket_create(true);
