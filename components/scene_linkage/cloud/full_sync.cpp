@@ -201,7 +201,8 @@ SUBDEV_DELAY rule_full_sync(int linkage_type) {
         PR_ERR("get linkage fail %d. maybe network error, num:%d.", ret, failed_lists);
         if (failed_lists <= LIST_RETRIES) return failed_lists * 1000;
         failed_lists = 0;
-        return give_up(linkage_type);
+        (void)give_up(linkage_type);
+        return AFTER_BAD_LIST_MS;  // else a change in the app would wait half a day
     }
     failed_lists = 0;
     return sync.is_stale() ? SUBDEV_DELAY() : take_list(sync, list.get());

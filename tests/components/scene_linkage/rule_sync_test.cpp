@@ -235,7 +235,7 @@ TEST_F(RuleSync, ATakeoverIsRepeatedWithTheNewestList) {
                             R"({"ruleId":"s","gmtModified":1},{"ruleId":"t","gmtModified":1}]})"));
 }
 
-TEST_F(RuleSync, RetriesEnd) {
+TEST_F(RuleSync, RetriesPause) {
     world.answers["rule.list"] = FAILS;
     world.answers["ability"] = [](ANSWER_S) { return ANSWER_S(); };
     sync();
@@ -246,6 +246,11 @@ TEST_F(RuleSync, RetriesEnd) {
     const JSON_PTR body(cJSON_Parse(abilities[0].c_str()));
     EXPECT_EQ(json_int(cJSON_GetObjectItem(body.get(), "abilityProperty"), "offlineDelayTime"),
               180);
+
+    world.answers.clear();
+    cloud["s"] = scene("s", 1);
+    pass(600'000, 10'000);
+    EXPECT_EQ(version_of("s"), 1);
 }
 
 TEST_F(RuleSync, ASyncIsPutOffOnlyByTheCloudsAbsenceOrARestore) {
