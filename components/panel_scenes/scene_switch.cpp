@@ -145,8 +145,8 @@ bool is_switch(const std::string& dev_id) {
     return prod && prod->category == CATEGORY;
 }
 
-void __update_dev_scene_switch_info(HOME_NO home, const std::string& dev_id) {
-    if (!is_switch(dev_id)) return;
+int __update_dev_scene_switch_info(HOME_NO home, const std::string& dev_id) {
+    if (!is_switch(dev_id)) return OPRT_OK;
     const std::string body = "{\"devId\":" + json_quoted(dev_id) + "}";
     PR_DEBUG("rori_ctrl_http_post CALLED: request %s: %s.", BIND_QUERY, body.c_str());
     JSON_PTR list;
@@ -155,10 +155,11 @@ void __update_dev_scene_switch_info(HOME_NO home, const std::string& dev_id) {
     if (ret != OPRT_OK) {
         PR_ERR("rori_ctrl_http_post FAILED: rt %d, request %s: %s.", ret, BIND_QUERY, body.c_str());
         PR_ERR("__update_dev_scene_switch_info FAILED: dev_id %s.", dev_id.c_str());
-        return;
+        return ret;
     }
     if (state().jobs.change(home, [&] { __sync_local_data_by_devid(dev_id, list.get(), true); }))
         PR_DEBUG("__update_dev_scene_switch_info SUCCESSFULLY: dev_id %s.", dev_id.c_str());
+    return OPRT_OK;
 }
 
 // By the records too: one that found no product at the start is not in the map.
@@ -179,14 +180,14 @@ void forget_all_but(const std::set<std::string>& switches) {
     PR_DEBUG("Removed invalid dev num: %u.", unsigned(invalid.size()));
 }
 
-void __update_dev_scene_switch_info_all_from_cloud(HOME_NO home) {
-    if (!is_inited()) return;
+int __update_dev_scene_switch_info_all_from_cloud(HOME_NO home) {
+    if (!is_inited()) return OPRT_OK;
     PR_DEBUG("====== start sync from cloud ======");
     std::vector<RORI_DEV_BRIEF_INFO_S> devices;
-    const int ret = rori_get_dev_brief_info_list(devices);
+    int ret = rori_get_dev_brief_info_list(devices);
     if (ret != OPRT_OK && ret != OPRT_NOT_FOUND) {
         PR_ERR("rori_get_dev_brief_info_list FAILED: rt %d.", ret);
-        return;
+        return ret;
     }
     if (devices.empty())
         PR_DEBUG("No Dev Found from rori_get_dev_brief_info_list, will remove all data.");
@@ -194,13 +195,16 @@ void __update_dev_scene_switch_info_all_from_cloud(HOME_NO home) {
     std::set<std::string> switches;
     for (const RORI_DEV_BRIEF_INFO_S& device : devices)
         if (device.category == CATEGORY) switches.insert(device.dev_id);
-    for (const std::string& dev_id : switches) __update_dev_scene_switch_info(home, dev_id);
+    ret = OPRT_OK;
+    for (const std::string& dev_id : switches)
+        if (const int failed = __update_dev_scene_switch_info(home, dev_id)) ret = failed;
     state().jobs.change(home, [&] { forget_all_but(switches); });
+    return ret;
 }
 
 int update_soon(const std::string& dev_id) {
     return state().jobs.post([dev_id](HOME_NO home) {
-        if (is_inited()) __update_dev_scene_switch_info(home, dev_id);
+        if (is_inited()) (void)__update_dev_scene_switch_info(home, dev_id);  // logged there
     });
 }
 

@@ -115,15 +115,16 @@ int rori_get_scene_hide_list(HOME_NO home) {
     return change(home, [&] { scene_store_set_hidden(hidden); }) ? OPRT_OK : OPRT_COM_ERROR;
 }
 
-void __tmm_sync_process(HOME_NO home) {
+int __tmm_sync_process(HOME_NO home) {
     if (const int ret = rori_get_scene_list_all(home)) {
         PR_ERR("call %s return %d", "rori_get_scene_list_all()", ret);
-        return;
+        return ret;
     }
     LOG_CALL(rori_get_scene_hide_list(home));
     scene_images_follow();
     tell_change(TY_SCENE_ALL);
     PR_DEBUG("end scene sync");
+    return OPRT_OK;
 }
 
 void __tmm_scene_sync_msg_cb() {

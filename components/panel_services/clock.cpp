@@ -115,7 +115,7 @@ int sync_kind(HOME_NO home, const KIND_S& kind) {
         const std::string body = "{\"pageSize\":" + std::to_string(size) +
                                  ", \"pageIndex\":" + std::to_string(wanted) + "}";
         JSON_PTR page;
-        if (ask(kind.list_api, body, &page) != OPRT_OK) return OPRT_COM_ERROR;
+        if (const int ret = ask(kind.list_api, body, &page)) return ret;
         if (!is_page(page.get())) {
             PR_ERR("para is NULL");
             return OPRT_COM_ERROR;
@@ -138,11 +138,12 @@ int sync_kind(HOME_NO home, const KIND_S& kind) {
     return state().jobs.change(home, drop) ? OPRT_OK : OPRT_COM_ERROR;
 }
 
-void rori_iot_clock_sync(HOME_NO home) {
+int rori_iot_clock_sync(HOME_NO home) {
     PR_DEBUG("begin to sync clock.");
     for (const KIND_S& kind : KINDS)
-        if (sync_kind(home, kind) != OPRT_OK) return;
+        if (const int ret = sync_kind(home, kind)) return ret;
     tell(TY_CLOCK_EVENT_SYNC);
+    return OPRT_OK;
 }
 
 void fetch_added(HOME_NO home, const TY_CLOCK_DATA_S& told) {

@@ -23,6 +23,7 @@ using HOME_NO = uint32_t;
 class HomeJobs final {
 public:
     using JOB = std::function<void(HOME_NO home)>;
+    using SYNC = std::function<int(HOME_NO home)>;
     using CHANGE = std::function<void()>;
 
     int init() { return tmp_hdl_ ? OPRT_OK : gw_thread_pool_temp_get(tmp_hdl_); }
@@ -32,7 +33,9 @@ public:
         return gw_thread_pool_temp_add(tmp_hdl_, std::move(job));
     }
     // For the module's full sync: false when one is waiting for its turn already, which will do.
-    bool post_sync(JOB sync);
+    // One that fails is tried again after some minutes, three times, unless another comes first:
+    // when the cloud is back after an outage, all panels ask it at once.
+    bool post_sync(SYNC sync);
 
     // Changes run one at a time, with a lock held that comes before the module's own. They may
     // store and log, but neither publish nor ask the cloud. False: that home has ended.
@@ -43,8 +46,11 @@ public:
     HOME_NO home() const { return home_; }
 
 private:
+    void run_sync(const SYNC& sync, uint32_t number, size_t retries);
+
     GW_THRD_TEMP_HDL tmp_hdl_;
     std::atomic<bool> sync_waits_ = false;
+    std::atomic<uint32_t> syncs_ = 0;
     std::mutex mtx_;
     std::atomic<HOME_NO> home_ = 0;
 };

@@ -25,7 +25,7 @@ using TEXTS = std::vector<std::string>;
 constexpr TIME_S TUESDAY_22_13 = 1700000000;  // 2023-11-14
 
 // Jobs wait here until the test runs them, so nothing needs a lock.
-std::deque<THREAD_POOL_RUN_CB> jobs;
+std::deque<THREAD_POOL_RUN_CB> jobs, later_jobs;
 std::deque<std::string> answers;  // without one, or for "", a request fails
 TEXTS requests, events;
 MQC_PROTOCOL_CB on_voice;
@@ -130,6 +130,22 @@ TEST(Clocks, FollowTheCloudsPagesAndOutlastARestart) {
     });
     start(dir);
     EXPECT_EQ(listed(), "none");
+}
+
+TEST(Clocks, AreAskedForAgainWhenTheCloudHadNoAnswer) {
+    const TempDir dir;
+    start(dir);
+    sync_with({""});
+    EXPECT_THAT(take(events), IsEmpty());
+    answers = {page(entry(1, "07:05")), page("")};
+    std::exchange(later_jobs, {}).front()();
+    EXPECT_EQ(listed(), "1 ");
+
+    sync_with({""});
+    sync_with({page(""), page("")});
+    take(requests);
+    std::exchange(later_jobs, {}).front()();
+    EXPECT_THAT(take(requests), IsEmpty()) << "another sync has come between";
 }
 
 TEST(Clocks, RingInTheirMinuteAndOnlyByASchedule) {
@@ -264,6 +280,11 @@ int rori_gw_user_dp_reg(const GW_DP_CBS_S& cbs) {
 
 int gw_thread_pool_temp_add(const GW_THRD_TEMP_HDL&, THREAD_POOL_RUN_CB callback) {
     jobs.push_back(std::move(callback));
+    return 0;
+}
+
+int gw_thread_pool_temp_add_delay(const GW_THRD_TEMP_HDL&, THREAD_POOL_RUN_CB callback, uint32_t) {
+    later_jobs.push_back(std::move(callback));
     return 0;
 }
 
