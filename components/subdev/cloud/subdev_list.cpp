@@ -25,6 +25,7 @@ constexpr int64_t NOT_NOW_MS = 5000;
 constexpr uint32_t FAILURES_MAX = 3;
 constexpr uint32_t RETRY_S = 20;  // times the failures, and up to twice that
 constexpr uint32_t DAY_MIN = 1440;
+constexpr uint32_t AFTER_FAILURES_MIN = 20;
 
 SUBDEV_DELAY wait() {
     if (get_gw_nw_stat() == NET_CLOUD && get_gw_ext_stat() != GW_EXT_RESTORE) return {};
@@ -102,7 +103,8 @@ SUBDEV_DELAY run_pass() {
         return int64_t{next_s} * 1000;
     }
     st.synced = true;
-    return int64_t{DAY_MIN + uni_random_range(DAY_MIN / 2)} * 60'000;
+    const uint32_t next_min = ret == 0 ? DAY_MIN : AFTER_FAILURES_MIN;
+    return int64_t{next_min + uni_random_range(next_min / 2)} * 60'000;
 }
 
 }  // namespace

@@ -120,6 +120,17 @@ TEST_F(Subdev, TheListSparesWhatTheCloudCannotKnowYet) {
     EXPECT_EQ(take_requests(API_LIST).size(), 1U);
 }
 
+TEST_F(Subdev, TheListIsAskedForAgainSoonAfterThreeFailures) {
+    add_device("d");
+    answer(API_LIST, {"", -1});
+    go_online();
+    pass(180'000, 1000);
+    EXPECT_EQ(take_requests(API_LIST).size(), 3U);
+    answer(API_LIST, {R"({"nodes":[]})"});
+    pass(30 * 60'000, 60'000);
+    EXPECT_THAT(ids_of(SUBDEV_BOUND), IsEmpty());
+}
+
 // --- versions
 
 TEST_F(Subdev, AVersionThatChangesDuringItsReportArrivesToo) {
