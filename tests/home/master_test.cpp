@@ -65,10 +65,7 @@ TEST_F(Master, RunsAScheduleThatIsMinutesAwayWithoutTheCloud) {
 // session, after a minute.
 TEST_F(Master, ConnectsAnewFromANewAddress) {
     ASSERT_TRUE(open(CLOCK_FAST, {}, HOME_BRIDGED) && start() && join());
-    const std::string move =
-        "nsenter --net=" + machine_namespace(GATEWAY_PLACE) +
-        " sh -c 'ip address flush dev eth0; ip address add 10.0.0.22/24 dev eth0'";
-    ASSERT_EQ(std::system(move.c_str()), 0);
+    ASSERT_TRUE(move_machine(GATEWAY_PLACE, "10.0.0.22"));
     EXPECT_TRUE(gateway_.wait_log("mqc: its address is gone"));
     EXPECT_TRUE(obeys(20));
     EXPECT_THAT(type("phone find").text, testing::HasSubstr("10.0.0.22"));

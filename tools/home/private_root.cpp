@@ -130,6 +130,12 @@ bool add_address(const MACHINE_S& machine, const std::string& ip) {
                  "/24 dev " + machine.interface);
 }
 
+bool move_machine(const MACHINE_S& machine, const std::string& ip) {
+    const std::string there = "nsenter --net=" + machine_namespace(machine) + " ip address ";
+    return shell(there + "flush dev " + machine.interface + " && " + there + "add " + ip +
+                 "/24 dev " + machine.interface);
+}
+
 bool plug_machine(const MACHINE_S& machine, bool on) {
     return shell("ip link set dev " + machine.port + (on ? " master bridge0" : " nomaster"));
 }

@@ -41,7 +41,8 @@ struct MACHINE_S {
     bool own_folders = true;  // false: it has /appconfigs, /customer and /rori of this root
 };
 bool add_machine(const MACHINE_S& machine);  // its folders keep what they have
-bool add_address(const MACHINE_S& machine, const std::string& ip);  // one more
+bool add_address(const MACHINE_S& machine, const std::string& ip);   // one more
+bool move_machine(const MACHINE_S& machine, const std::string& ip);  // its only address from now on
 bool plug_machine(const MACHINE_S& machine, bool on);
 // Those that are apart hear all but each other, until they are plugged anew.
 bool set_machine_apart(const MACHINE_S& machine, bool on);

@@ -110,6 +110,7 @@ void StandInWifiDevice::take_connection() {
     uint16_t port = 0;
     const int fd = tal_net_accept(listener_->fd, ip, port);
     if (fd < 0) return;
+    (void)tal_net_set_keepalive(fd, true, 5, 2, 2);  // a panel that gets another address just goes
     links_.push_back(std::make_shared<LampLink>(fd, device_.version, device_.key));
     accepted_++;
     tell("connected from " + tal_net_addr2str(ip));

@@ -7,7 +7,9 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <random>
 #include <sstream>
+#include <thread>
 
 #include "tests/eventually.h"
 #include "tests/home/bad_day/day.h"
@@ -33,6 +35,33 @@ bool while_unplugged(const MACHINE_S& place, MEANWHILE meanwhile) {
     if (!plug_machine(place, false)) return false;
     meanwhile();
     return plug_machine(place, true);
+}
+
+// Neither is it in nor out for long.
+bool while_cables_are_loose(DAY_S& day, MEANWHILE meanwhile) {
+    bool all_obey = true;
+    std::jthread hand([&, dice = std::mt19937(day.dice())](const std::stop_token& stop) mutable {
+        while (!stop.stop_requested())
+            for (const bool on : {false, true}) {
+                for (const MACHINE_S& place : {GATEWAY_PLACE, day.panel->place})
+                    all_obey &= plug_machine(place, on);
+                std::this_thread::sleep_for(std::chrono::milliseconds(dice() % (on ? 400 : 200)));
+            }
+    });
+    meanwhile();
+    hand = {};
+    return all_obey;
+}
+
+// As by another router, and back.
+bool while_addresses_are_new(DAY_S& day, MEANWHILE meanwhile) {
+    const MACHINE_S places[] = {GATEWAY_PLACE, day.panel->place};
+    if (!std::ranges::all_of(
+            places, [](const MACHINE_S& place) { return move_machine(place, place.ip + "0"); }))
+        return false;
+    meanwhile();
+    return std::ranges::all_of(
+        places, [](const MACHINE_S& place) { return move_machine(place, place.ip); });
 }
 
 bool while_radio_has(DAY_S& day, const char* fault, const char* end, MEANWHILE meanwhile) {
@@ -166,6 +195,23 @@ constexpr TROUBLE_S TROUBLES[] = {
          day.home.cloud.delay(0);
          return is_dropped;
      }},
+    {"the cloud's API fails",
+     [](DAY_S& day, MEANWHILE meanwhile) {
+         constexpr int UNAVAILABLE = 503;
+         day.home.cloud.fail(1'000'000, UNAVAILABLE);
+         const bool is_dropped = restart_broker(day);  // so that all ask
+         meanwhile();
+         day.home.cloud.fail(0, UNAVAILABLE);
+         return is_dropped;
+     }},
+    {"the broker gets another certificate",
+     [](DAY_S& day, MEANWHILE meanwhile) {
+         const bool is_new = day.home.cloud.broker_certificate({.address = BRIDGE_IP}) == 0;
+         meanwhile();
+         return is_new;
+     }},
+    {"cables are loose", while_cables_are_loose},
+    {"addresses change", while_addresses_are_new},
     {"the gateway's cable is pulled",
      [](DAY_S&, MEANWHILE meanwhile) { return while_unplugged(GATEWAY_PLACE, meanwhile); }},
     {"the second gateway's cable is pulled",
