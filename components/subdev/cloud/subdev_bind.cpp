@@ -30,6 +30,7 @@ constexpr uint8_t TRIES_MAX = 3;
 constexpr int64_t FIRST_PASS_MS = 2000;
 constexpr int64_t QUICK_MS = 100;
 constexpr int64_t SLOW_MS = 500;
+constexpr int64_t NO_ANSWER_MS = 10'000;
 constexpr uint32_t QUICK_FROM_DEVICES = 10;
 
 // For the log sequence.
@@ -141,6 +142,7 @@ void note_failure(SUBDEV_NODE_S& node, const cJSON* answer, int result, bool is_
 enum class TRY_E {
     bound,
     again,  // worth another pass
+    later,  // the cloud has not answered, and so refused nobody
     over,
 };
 
@@ -159,6 +161,11 @@ TRY_E try_bind(const SUBDEV_NODE_PTR& node, const DEV_IF_S& dev) {
         PR_NOTICE("Subdev in election,del dev:%s.", dev.id.c_str());
         (void)gw_subdev_unbind(node);  // logged there
         return TRY_E::again;
+    }
+    if (ret == OPRT_COM_ERROR) {
+        PR_ERR("dev bind err:%d", ret);
+        subdev_hb_ol_set_rept_stat(*node, SUBDEV_REPT_CHANGED);
+        return TRY_E::later;
     }
     if (ret == 0 && !answer) ret = OPRT_COM_ERROR;
     if (ret != 0) {
@@ -196,6 +203,7 @@ SUBDEV_DELAY run_pass() {
     SUBDEV_ITER_S iter;
     while (const SUBDEV_NODE_PTR node = subdev_core_unbind_node_iter(iter)) {
         const TRY_E outcome = visit(node);
+        if (outcome == TRY_E::later) return NO_ANSWER_MS;
         did_work = did_work || outcome != TRY_E::over;
         if (outcome == TRY_E::bound) break;
     }

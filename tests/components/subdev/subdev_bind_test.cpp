@@ -108,6 +108,17 @@ TEST_F(Subdev, ABindThatFailsEndsAsItShould) {
     EXPECT_EQ(schema, ONE_DP);
 }
 
+TEST_F(Subdev, ABindWaitsForACloudThatDoesNotAnswer) {
+    go_online();
+    answer(API_BIND, {"", OPRT_COM_ERROR});
+    ASSERT_EQ(ask_bind("d"), 0);
+    pass(60'000, 1000);
+    EXPECT_THAT(take_notes("bound"), IsEmpty());
+    answer(API_BIND, {bind_answer("s1", ONE_DP)});
+    pass(10'000, 1000);
+    EXPECT_THAT(take_notes("bound"), ElementsAre("bound d 0"));
+}
+
 TEST_F(Subdev, ABindThatTheDiskRefusesChangesNothing) {
     add_device("old");
     ASSERT_EQ(ask_bind("d1"), 0);
