@@ -22,6 +22,7 @@ namespace {
 constexpr size_t HEADER_BYTES = 7;
 constexpr uint8_t FLAG_OWN_TIME = 1;
 constexpr size_t REMEMBERED = 10;
+constexpr size_t TRIED_MAX = 100;  // a door's events of some days without the cloud
 constexpr uint32_t TIMEOUT_S = 3;
 constexpr uint8_t DP_PASSWORD_RESULT = 39;
 
@@ -73,10 +74,15 @@ int report_raw(const DEV_IF_S& dev, const Z3_DP_RECORD_S& raw) {
     return dev_report_dp_raw_sync(dev.id, raw.dpid, raw.value, TIMEOUT_S, false);
 }
 
-int report_objects(const DEV_IF_S& dev, std::vector<OBJ_DP_S> dps, uint32_t time) {
+// A repeat may come hours later, when the cloud is back: no rule may disarm the home then.
+int report_objects(const DEV_IF_S& dev, std::vector<OBJ_DP_S> dps, uint32_t time, bool is_repeat) {
     for (OBJ_DP_S& dp : dps) dp.time_stamp = time;
     (void)rori_zigbee_lc_dp_obj_report(dev.id, dps);  // always 0
-    return dev_report_dp_json_sync(dev.id, dps, TIMEOUT_S, false);
+    SF_DP_REPT_S report = {.type = T_OBJ_SYNC_REPT, .dev_id = dev.id};
+    report.dps = dps.data();
+    report.cnt = uint32_t(dps.size());
+    return ty_dp_report(report,
+                        {.retransmit = false, .is_repeat = is_repeat, .timeout_s = TIMEOUT_S});
 }
 
 // Whether a repeat would change nothing.
@@ -90,12 +96,14 @@ void rori_reliable_dp_rept(const DEV_IF_S& dev, std::span<const uint8_t> payload
                            std::vector<bool>& arrived) {
     Z3_DP_FRAME_S dps;
     (void)rori_z3_dp_frame_decode(payload.subspan(HEADER_BYTES), dps);  // checked on arrival
+    const bool is_repeat = !arrived.empty();
     arrived.resize(dps.raws.size() + 1);
     for (size_t i = 0; i < dps.raws.size(); ++i)
         if (!arrived[i]) arrived[i] = is_settled(dev, report_raw(dev, dps.raws[i]));
     if (arrived.back()) return;
-    arrived.back() = dps.objects.empty() ||
-                     is_settled(dev, report_objects(dev, dps.objects, name_of(payload).time));
+    const uint32_t time = name_of(payload).time;
+    arrived.back() =
+        dps.objects.empty() || is_settled(dev, report_objects(dev, dps.objects, time, is_repeat));
 }
 
 // --- what is remembered
@@ -122,7 +130,7 @@ ARRIVAL_E arrive(DEVICE_S& device, const NAME_S& name, bool has_cloud, std::vect
         arrived = tried->arrived;
         return ATTEMPT;
     }
-    if (device.tried.size() >= REMEMBERED) {
+    if (device.tried.size() >= TRIED_MAX) {
         const auto resting = std::ranges::find(device.tried, false, &TRIED_S::in_flight);
         if (resting == device.tried.end()) return IGNORE;
         device.tried.erase(resting);

@@ -322,8 +322,10 @@ protected:
     LockReports() {
         start_with(LOCK, MCU);
         sf_regist_dp_rept_cb({.dp_recv_filter_cb = {},
-                              .dp_rept_pre_cb = [](const SF_DP_REPT_S&) { return note("hook"), 0; },
-                              .dp_rept_post_cb = {}});
+                              .dp_rept_pre_cb = {},
+                              .dp_rept_post_cb = [](int, const SF_DP_REPT_S& report) {
+                                  return note(report.form == 0 ? "event" : "answer"), 0;
+                              }});
     }
 };
 
@@ -359,20 +361,24 @@ TEST_F(LockReports, ArriveOnceAndAreAlwaysAcknowledged) {
     EXPECT_THAT(reports(), SizeIs(2));
 }
 
-TEST_F(LockReports, ReachThePhonesOnceWhileTheCloudIsAway) {
-    const BYTES report = seal("0001 00 00000000 01 01 0001 01");
+TEST_F(LockReports, ReachPhonesAndRulesOnceWhileTheCloudIsAway) {
     world().phones = 1;
     world().cloud_up = 0;
-    for (int repeats = 0; repeats < 3; ++repeats) says(DEV, 0x23, report);
-    EXPECT_THAT(calls(), SizeIs(1));
-    EXPECT_THAT(world_take(&WORLD_S::on_lan), SizeIs(1));
+    const auto repeat_all = [this] {
+        for (uint16_t seq = 1; seq <= 12; ++seq)
+            says(DEV, 0x23, seal(hex(seq, 2) + "00 00000000 01 01 0001 01"));
+    };
+    for (int repeats = 0; repeats < 3; ++repeats) repeat_all();
+    EXPECT_EQ(calls(), TEXTS(12, "event"));
+    EXPECT_THAT(world_take(&WORLD_S::on_lan), SizeIs(12));
     EXPECT_THAT(sent(), IsEmpty());
 
+    // Rules have acted on them hours ago.
     world().cloud_up = 1;
-    says(DEV, 0x23, report);
-    EXPECT_THAT(calls(), SizeIs(1));
-    EXPECT_THAT(reports(), SizeIs(1));
-    EXPECT_THAT(sent(), SizeIs(1));
+    repeat_all();
+    EXPECT_EQ(calls(), TEXTS(12, "answer"));
+    EXPECT_THAT(reports(), SizeIs(12));
+    EXPECT_THAT(sent(), SizeIs(12));
 }
 
 // --- fingerprints
