@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "group_scene/group_scene_cmd.h"
+#include "gw_cntl/gw_cntl.h"
 #include "home_security/home_security.h"
 #include "runtime/json_shown.h"
 #include "runtime/log_call.h"
@@ -144,10 +145,17 @@ END run_rule_trigger(WALK_S& at, const ACTION_S& action) {
     return GO_ON;
 }
 
+// The other gateways follow only a mode that somebody has set. A schedule has no device.
+std::string armed_by(const RULE_EXE_S& exe) {
+    for (const CONDITION_S& cond : exe.conditions)
+        if (!cond.dp_exp.cid.empty()) return cond.dp_exp.cid;
+    return get_gw_dev_id();
+}
+
 END run_armed_state(WALK_S& at, const ACTION_S& action) {
     if (at.exe.conditions.empty()) return GO_ON;
     const std::string mode = std::to_string(action.mode);
-    const std::string& origin = at.exe.conditions.front().dp_exp.cid;
+    const std::string origin = armed_by(at.exe);
     PR_DEBUG("set secure mode:%s,node_id:%s", mode.c_str(), uni_printable(origin).c_str());
     if (mode != SECURITY_DISARMED && home_security_get_alarm_status() != 0)
         PR_WARN("Alarming, don't set dev mode.\n");

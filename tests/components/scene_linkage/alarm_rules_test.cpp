@@ -2,6 +2,7 @@
 
 #include "components/scene_linkage/rule_world.h"
 #include "home_security/home_security.h"
+#include "home_security/lan_security.h"
 #include "home_security/needs.h"
 #include "runtime/uni_time.h"
 #include "scene_linkage/scene_linkage_base.h"
@@ -136,4 +137,27 @@ TEST_F(AlarmRules, ARuleArmsAndDuringAnAlarmOnlyDisarms) {
     EXPECT_EQ(button("0"), "0");
 }
 
+TEST_F(AlarmRules, AScheduleArmsTheOtherGatewaysToo) {
+    const std::string at_noon =
+        json("{'condType':1,'entityType':6,'expr':[{'time':'12:01','loops':'1111111'}]}");
+    put(rule("night", {at_noon}, {act("armedState", "", "{'mode':1}")}));
+    pass(80'000, 20'000);
+    EXPECT_EQ(home_security_get_mode(), "1");
+    EXPECT_THAT(take_after("share mode "), ElementsAre("1"));
+}
+
 }  // namespace
+
+// --- the other gateways
+
+int lan_security_pub_sub_init(LAN_SECURITY_CBS_S) {
+    return 0;
+}
+
+int lan_security_mode_set(const LAN_SECURITY_MODE_S& mode) {
+    return noted("share mode", mode.mode);
+}
+
+int lan_alarm_state_set(const LAN_SECURITY_ALARM_S&) {
+    return 0;
+}
