@@ -2,6 +2,7 @@
 
 #include "rori_z3/encoders/encoder.h"
 #include "rori_z3/needs.h"
+#include "subdev/subdev_api.h"
 
 using namespace encoder;
 
@@ -10,8 +11,17 @@ namespace {
 constexpr uint8_t PLAIN_SUBTYPE = 2;
 constexpr uint8_t LOCK_DOOR = 0x00, UNLOCK_DOOR = 0x01;
 
+// The engine would repeat it for most of a minute: long after somebody has given up, or
+// the door has locked itself behind him.
+int lock_or_unlock_soon(ENCODING_S& enc) {
+    if (enc.number() == UNLOCK_DOOR && enc.cmd.obj->cmd_tp == DP_CMD_RELIABLE)
+        (void)rori_iot_ext_dp_cntl_clear_flag(enc.dev_id(), enc.dp.dpid);  // or it is gone
+    return run_choice(enc);
+}
+
 constexpr ROW_S PLAIN_ROWS[] = {
-    choice(101, Z3_CLUSTER_DOOR_LOCK, {.convert = one_of<LOCK_DOOR, UNLOCK_DOOR, LOCK_DOOR>}),
+    choice(101, Z3_CLUSTER_DOOR_LOCK, {.convert = one_of<LOCK_DOOR, UNLOCK_DOOR, LOCK_DOOR>})
+        .through(lock_or_unlock_soon),
 };
 constexpr TABLE_S PLAIN = {
     .rows = PLAIN_ROWS,

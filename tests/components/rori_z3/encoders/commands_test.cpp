@@ -200,6 +200,19 @@ TEST(Buttons, AreBoundAsEachPanelWantsIt) {
                 testing::Each(testing::MatchesRegex("1 0005 00 34120500000361626303..")));
 }
 
+TEST(PlainLocks, AreToldToOpenOnlyTwice) {
+    ASSERT_EQ(send(0x902, {flag(101, 1)}), (SENT_S{"1 0101 01"}));
+    const auto repeat = [](bool open) {
+        const DP_OBJ_CMD_S cmd = {DP_CMD_RELIABLE, DTT_SCT_UNC, DEVICE, "", {flag(101, open)}};
+        EXPECT_EQ(rori_z3_dev_data_down(DEVICE, {.obj = &cmd}), 0);
+    };
+    repeat(false);
+    EXPECT_THAT(world.no_longer_repeated, testing::IsEmpty());
+    repeat(true);
+    EXPECT_THAT(world.no_longer_repeated, testing::ElementsAre(101));
+    EXPECT_EQ(world.frames.size(), 3U);
+}
+
 TEST(EncryptedLocks, GetTheirRawDpsByTheLockService) {
     const std::string pin = "PIN=4711";
     const BYTES secret(pin.begin(), pin.end());

@@ -109,6 +109,12 @@ DEV_IF_PTR rori_iot_get_dev_if(std::string_view id) {
     return id == DEVICE ? dev : nullptr;
 }
 
+int rori_iot_ext_dp_cntl_clear_flag(std::string_view id, uint8_t dpid) {
+    EXPECT_EQ(id, DEVICE);
+    world.no_longer_repeated.push_back(dpid);
+    return 0;
+}
+
 std::shared_ptr<DEV_CNTL_S> rori_iot_ext_get_dev_cntl(std::string_view) {
     return device_dps;
 }

@@ -15,6 +15,7 @@
 #include "smart_frame/dp_model.h"
 
 constexpr char DEVICE[] = "00124b0001020305";
+using BYTES = std::vector<uint8_t>;
 
 struct ENCODER_WORLD_S {
     uint32_t uddd2 = 0;
@@ -25,12 +26,12 @@ struct ENCODER_WORLD_S {
 
     std::vector<TY_APS_FRAME_S> frames;  // of the last command
     std::vector<REX_LOCK_CMD_S> lock_commands;
+    BYTES no_longer_repeated;  // DPs
     std::vector<OBJ_DP_S> reported;
     std::string log;
 };
 extern ENCODER_WORLD_S world;
 
-using BYTES = std::vector<uint8_t>;
 using DPS = std::vector<OBJ_DP_S>;
 
 inline OBJ_DP_S flag(uint8_t id, int32_t value) {
