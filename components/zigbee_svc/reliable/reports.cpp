@@ -13,6 +13,7 @@
 #include "runtime/log_call.h"
 #include "smart_frame/dp_report.h"
 #include "smart_frame/dp_value.h"
+#include "storage/rori_ws_db.h"
 #include "subdev/subdev_events.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
 #include "zigbee_svc/locks/rori_encrypt.h"
@@ -25,6 +26,7 @@ constexpr size_t REMEMBERED = 10;
 constexpr size_t TRIED_MAX = 100;  // a door's events of some days without the cloud
 constexpr uint32_t TIMEOUT_S = 3;
 constexpr uint8_t DP_PASSWORD_RESULT = 39;
+constexpr char KEY_PREFIX[] = "lock_heard_";  // and the device's id
 
 struct NAME_S {
     uint16_t seq = 0;
@@ -40,8 +42,9 @@ struct TRIED_S {
 };
 
 struct DEVICE_S {
-    std::deque<NAME_S> recorded;  // oldest first, as the next
+    std::deque<NAME_S> recorded;  // oldest first, as the next two
     std::deque<TRIED_S> tried;
+    std::deque<NAME_S> heard;  // rules have heard these, but the cloud has not; also on disk
 };
 using DEVICE_PTR = std::shared_ptr<DEVICE_S>;
 
@@ -49,7 +52,8 @@ struct STATE_S {
     STATE_S() { LOG_CALL(gw_thread_pool_temp_get(jobs)); }
 
     GW_THRD_TEMP_HDL jobs;
-    std::mutex mtx;  // guards the devices, and what they hold
+    std::mutex disk_mtx;  // keeps the writes in the order of the changes; taken before `mtx`
+    std::mutex mtx;       // guards the devices, and what they hold
     std::map<std::string, DEVICE_PTR, std::less<>> devices;
 };
 
@@ -92,11 +96,10 @@ bool is_settled(const DEV_IF_S& dev, int ret) {
            (ret == OPRT_NOT_FOUND && get_dev_cntl(dev.id));
 }
 
-void rori_reliable_dp_rept(const DEV_IF_S& dev, std::span<const uint8_t> payload,
+void rori_reliable_dp_rept(const DEV_IF_S& dev, std::span<const uint8_t> payload, bool is_repeat,
                            std::vector<bool>& arrived) {
     Z3_DP_FRAME_S dps;
     (void)rori_z3_dp_frame_decode(payload.subspan(HEADER_BYTES), dps);  // checked on arrival
-    const bool is_repeat = !arrived.empty();
     arrived.resize(dps.raws.size() + 1);
     for (size_t i = 0; i < dps.raws.size(); ++i)
         if (!arrived[i]) arrived[i] = is_settled(dev, report_raw(dev, dps.raws[i]));
@@ -108,10 +111,41 @@ void rori_reliable_dp_rept(const DEV_IF_S& dev, std::span<const uint8_t> payload
 
 // --- what is remembered
 
+std::string key_of(std::string_view dev_id) {
+    return std::string(KEY_PREFIX).append(dev_id);
+}
+
 DEVICE_PTR device_of(STATE_S& st, std::string_view dev_id) {
     DEVICE_PTR& device = st.devices[std::string(dev_id)];
-    if (!device) device = std::make_shared<DEVICE_S>();
+    if (device) return device;
+    device = std::make_shared<DEVICE_S>();
+    std::string names;
+    (void)wd_common_read(key_of(dev_id), names);  // mostly there is none
+    for (ByteReader in(names); in.left() > 0;) {
+        const uint16_t seq = in.be16();
+        device->heard.push_back({seq, in.be32()});
+    }
     return device;
+}
+
+// A restarted gateway gets the waiting reports again, and its rules must not act again.
+void remember_heard(const std::string& dev_id, DEVICE_S& device, const NAME_S& name, bool waits) {
+    STATE_S& st = state();
+    const std::lock_guard disk(st.disk_mtx);
+    std::unique_lock lock(st.mtx);
+    if (!st.devices.contains(dev_id) || waits == (std::ranges::count(device.heard, name) > 0))
+        return;
+    if (waits)
+        device.heard.push_back(name);
+    else
+        std::erase(device.heard, name);
+    if (device.heard.size() > TRIED_MAX) device.heard.pop_front();
+    ByteWriter names;
+    for (const NAME_S& heard : device.heard) names.be16(heard.seq).be32(heard.time);
+    lock.unlock();
+    const std::string key = key_of(dev_id);
+    LOG_CALL(names.view().empty() ? wd_common_delete(key)
+                                  : wd_common_write(key, text_of(names.view())));
 }
 
 void record(DEVICE_S& device, const NAME_S& name) {
@@ -140,7 +174,10 @@ ARRIVAL_E arrive(DEVICE_S& device, const NAME_S& name, bool has_cloud, std::vect
 }
 
 // Whether all of it has arrived.
-bool end_attempt(DEVICE_S& device, const NAME_S& name, const std::vector<bool>& arrived) {
+bool end_attempt(const std::string& dev_id, DEVICE_S& device, const NAME_S& name,
+                 const std::vector<bool>& arrived) {
+    if (!arrived.empty())
+        remember_heard(dev_id, device, name, std::ranges::count(arrived, false) > 0);
     const std::lock_guard lock(state().mtx);
     const auto tried = std::ranges::find(device.tried, name, &TRIED_S::name);
     if (arrived.empty() || std::ranges::count(arrived, false)) {
@@ -154,9 +191,12 @@ bool end_attempt(DEVICE_S& device, const NAME_S& name, const std::vector<bool>& 
 
 int on_unbind(const void* data) {
     if (!data) return OPRT_INVALID_PARM;
-    const std::lock_guard lock(state().mtx);
-    state().devices.erase(static_cast<const SUBDEV_EVENT_S*>(data)->id);
-    return 0;
+    const std::string& id = static_cast<const SUBDEV_EVENT_S*>(data)->id;
+    const std::lock_guard disk(state().disk_mtx);
+    std::unique_lock lock(state().mtx);
+    state().devices.erase(id);
+    lock.unlock();
+    return wd_common_delete(key_of(id));
 }
 
 }  // namespace
@@ -180,6 +220,7 @@ int rori_reliable_dp_rept_process(const TY_APS_FRAME_S& frame, const DEV_IF_S& d
     std::unique_lock lock(st.mtx);
     const DEVICE_PTR device = device_of(st, dev.id);
     const ARRIVAL_E arrival = arrive(*device, name, has_cloud, arrived);
+    const bool is_repeat = std::ranges::count(device->heard, name) > 0;
     lock.unlock();
 
     if (arrival == IGNORE) return 0;
@@ -187,10 +228,11 @@ int rori_reliable_dp_rept_process(const TY_APS_FRAME_S& frame, const DEV_IF_S& d
     if (arrival == ACKNOWLEDGE)
         return z3_work_post([dev, payload] { LOG_CALL(rori_reliable_dp_rept_ack(dev, payload)); });
     const int ret = gw_thread_pool_temp_add(st.jobs, [=]() mutable {
-        rori_reliable_dp_rept(dev, payload, arrived);
-        if (end_attempt(*device, name, arrived)) LOG_CALL(rori_reliable_dp_rept_ack(dev, payload));
+        rori_reliable_dp_rept(dev, payload, is_repeat, arrived);
+        if (end_attempt(dev.id, *device, name, arrived))
+            LOG_CALL(rori_reliable_dp_rept_ack(dev, payload));
     });
-    if (ret != 0) (void)end_attempt(*device, name, arrived);
+    if (ret != 0) (void)end_attempt(dev.id, *device, name, arrived);
     return ret;
 }
 

@@ -381,6 +381,26 @@ TEST_F(LockReports, ReachPhonesAndRulesOnceWhileTheCloudIsAway) {
     EXPECT_THAT(sent(), SizeIs(12));
 }
 
+TEST_F(LockReports, RunNoRuleAgainAfterARestart) {
+    const std::string report = "0001 00 00000000 01 01 0001 01";
+    const std::string key = "lock_heard_";
+    world().cloud_up = 0;
+    says(DEV, 0x23, seal(report));
+    EXPECT_EQ(calls(), TEXTS{"event"});
+
+    // A device that has said nothing yet stands for the same one after the restart.
+    add(OTHER, MCU);
+    world_.stored[key + OTHER] = world_.stored[key + DEV];
+    says(OTHER, 0x23, bin(report));
+    EXPECT_EQ(calls(), TEXTS{"answer"});
+
+    world().cloud_up = 1;
+    says(DEV, 0x23, seal(report));
+    says(OTHER, 0x23, bin(report));
+    EXPECT_EQ(calls(), TEXTS(2, "answer"));
+    EXPECT_FALSE(world_.stored.contains(key + DEV) || world_.stored.contains(key + OTHER));
+}
+
 // --- fingerprints
 
 class Fingers : public Locks {
