@@ -92,7 +92,7 @@ void set_clock(const cJSON* answer) {
 // The system's, by which the broker's certificate is checked. A board without a battery has
 // set it back, perhaps to before that certificate began.
 void set_lost_system_clock() {
-    const timespec now = {.tv_sec = time_t{uni_time_get_posix()}, .tv_nsec = 0};
+    const timespec now = {.tv_sec = time_t(uni_time_get_posix()), .tv_nsec = 0};
     if (uni_time_check_time_sync() != OPRT_OK || now.tv_sec - time(nullptr) < CLOCK_LOST_S) return;
     const bool is_set = clock_settime(CLOCK_REALTIME, &now) == 0;
     PR_NOTICE("the system's clock was lost, set:%d errno:%d", is_set, is_set ? 0 : errno);
