@@ -203,7 +203,8 @@ bool ReplayWindow::accept(uint32_t source, uint32_t serial) {
         return true;
     }
     SOURCE_S& known = *it;
-    if (serial > known.highest) {
+    // After its last serial a sender counts on from 0.
+    if (int32_t(serial - known.highest) > 0) {
         const uint32_t step = serial - known.highest;
         known.below = step < BITS ? known.below << step : 0;
         if (step <= BITS) known.below |= uint64_t{1} << (step - 1);
