@@ -1,6 +1,7 @@
 #include "tal_zigbee_host_slabs/join/admission.h"
 
 #include <algorithm>
+#include <set>
 #include <vector>
 
 #include "platform/zigbee/events.h"
@@ -10,6 +11,7 @@
 #include "tal_zigbee_host_slabs/host_cbs.h"
 #include "tal_zigbee_host_slabs/join/discovery.h"
 #include "tal_zigbee_host_slabs/join/long_permit_join.h"
+#include "tal_zigbee_host_slabs/ops/devices.h"
 #include "tal_zigbee_host_slabs/ops/network.h"
 #include "tal_zigbee_host_slabs/rori_gw_host_lqi.h"
 
@@ -31,6 +33,7 @@ void admit_unannounced();
 struct STATE_S {
     std::vector<NEWCOMER_S> newcomers;  // earliest first
     ZB_EVENT_S check{admit_unannounced};
+    std::set<EUI64> deleted;  // and has not left yet, as far as we have heard
 };
 
 STATE_S& state() {
@@ -95,6 +98,15 @@ void admit_stranger(uint16_t node_id, const EUI64& eui64, JOIN_EVENT_E event) {
     PR_ERR("Dev table is full.");
     PR_ERR("Dev table is full, will del nodeid:%02x.", node_id);
     (void)zb_zdo_leave(node_id, 0, 0);  // if it stays, it is a stranger
+}
+
+// It was out of reach when somebody took it out of the home.
+bool send_away_again(uint16_t node_id, const EUI64& eui64) {
+    if (!state().deleted.contains(eui64) || whitelisted(eui64)) return false;
+    PR_NOTICE("%s is back, and was deleted", zb_eui64_text(eui64).c_str());
+    (void)z3_slabs_DeleteDevice(  // or when it is heard again
+        {.id = zb_eui64_text(eui64), .no_retry = true, .node_id = node_id});
+    return true;
 }
 
 void follow_node_id(uint16_t node_id, const EUI64& eui64) {
@@ -200,6 +212,7 @@ void NewDeviceJoinHandler(uint16_t node_id, const EUI64& eui64, uint8_t lqi, JOI
         return;
     }
     forget_newcomer(eui64);
+    if (send_away_again(node_id, eui64)) return;
     zb_device_claim_node_id(eui64, node_id);  // else its frames would pass for another device's
     if (z3_slabs_GetPermitNetStatus() == Z3_PERMIT_LONG && event != long_permit_join)
         slabs_host_LPJ_announce_add(node_id, eui64, lqi);
@@ -209,8 +222,14 @@ void NewDeviceJoinHandler(uint16_t node_id, const EUI64& eui64, uint8_t lqi, JOI
         admit_stranger(node_id, eui64, event);
 }
 
+void admission_note_deleted(const EUI64& eui64) {
+    state().deleted.insert(eui64);
+}
+
 void emberAfTrustCenterJoinCallback(const ZB_JOIN_S& join) {
     log_join(join);
+    if (join.status == ZB_JOIN_UNSECURED_JOIN || join.status == ZB_JOIN_DEVICE_LEFT)
+        state().deleted.erase(join.eui64);
     if (join.status == ZB_JOIN_UNSECURED_JOIN) {
         set_join_flag(join.eui64);
         await_announcement(join.node, join.eui64);

@@ -10,6 +10,7 @@
 #include "runtime/bytes.h"
 #include "runtime/tal_os.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
+#include "tal_zigbee_host_slabs/join/admission.h"
 #include "tal_zigbee_host_slabs/join/discovery.h"
 #include "tal_zigbee_host_slabs/join/long_permit_join.h"
 #include "tal_zigbee_host_slabs/ncp/host_storage.h"
@@ -216,6 +217,7 @@ int z3_slabs_DeleteDevice(const Z3_DELETE_S& device) {
     }
 
     PR_NOTICE("Will del nodeEuistr = %s.", device.id.c_str());
+    admission_note_deleted(*eui64);
     const EmberStatus status = send_away(*eui64, device);
     if (*eui64 != EUI64{}) {
         PR_DEBUG("Clear tmp data start.");

@@ -73,6 +73,21 @@ TEST_F(Admission, DecidesByEventTableWindowAndWhitelist) {
     EXPECT_EQ(z3_slabs_FindNodeId(DEVICE_ID, Z3_ANY_ENDPOINT), 0x4321);
 }
 
+TEST_F(Admission, SendsADeletedDeviceAwayWhenItComesBack) {
+    z3_slabs_DeleteDevice({DEVICE_ID});  // it is unplugged
+    slots();
+    for (const int permit : {0, 1}) {
+        z3_slabs_SetNetworkStatus(permit);
+        paper.sent.clear();
+        announce();
+        EXPECT_THAT(slots(), ElementsAre("leave"));
+        EXPECT_THAT(sent(0x0034, true), SizeIs(1));
+    }
+    trust_center(ZB_JOIN_UNSECURED_JOIN);
+    announce();
+    EXPECT_THAT(slots(), ElementsAre("new")) << "it joins anew";
+}
+
 TEST_F(Admission, AdmitsADeviceWhoseAnnouncementIsLost) {
     trust_center(ZB_JOIN_UNSECURED_JOIN);
     pass(4999);

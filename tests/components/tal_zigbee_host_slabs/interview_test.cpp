@@ -34,6 +34,7 @@ protected:
 
     static void forget_all() {
         z3_slabs_DeleteDevice({DEVICE_ID});
+        zb_hooks().trust_center_join({NODE, DEVICE, ZB_JOIN_DEVICE_LEFT});
         paper = {};
     }
 
