@@ -30,7 +30,7 @@ struct STATE_S {
     SubdevWorker ability{wait_for_broker, upload_ability, rule_sync_place()};
     std::atomic<bool> due[LINKAGE_RULE_NUM] = {};
     std::atomic<bool> ability_reported = false;
-    int ability_tries = 0;  // its pass's
+    std::atomic<int> ability_tries = 0;  // since it was last asked for
 };
 
 STATE_S& state() {
@@ -97,5 +97,8 @@ void takeover_upload_schedule(int linkage_type) {
 }
 
 void report_ability() {
-    if (!state().ability_reported) LOG_CALL(state().ability.start(ABILITY_MS));
+    STATE_S& st = state();
+    if (st.ability_reported) return;
+    st.ability_tries = 0;
+    LOG_CALL(st.ability.start(ABILITY_MS));
 }

@@ -251,6 +251,10 @@ TEST_F(RuleSync, RetriesPause) {
     cloud["s"] = scene("s", 1);
     pass(600'000, 10'000);
     EXPECT_EQ(version_of("s"), 1);
+    EXPECT_THAT(take_after("ability "), IsEmpty());
+    sync();
+    pass(2000, 1000);
+    EXPECT_THAT(take_after("ability "), SizeIs(1));
 }
 
 TEST_F(RuleSync, ASyncIsPutOffOnlyByTheCloudsAbsenceOrARestore) {
