@@ -151,6 +151,8 @@ TEST_F(Panel, ShowsTheHomeOnItsScreen) {
     ASSERT_TRUE(lists(HasSubstr("nm:thermostat1,type:1")));
     ASSERT_EQ(type("set a002 2 21").status, 0);
     ASSERT_TRUE(tells(R"("com_set_temp":2100)"));
+    ASSERT_EQ(type("set a002 4 hot").status, 0);
+    ASSERT_TRUE(tells(R"("com_mode":"hot")"));
     ASSERT_EQ(type("rule add night then a001 1 false").status, 0);
     ASSERT_TRUE(tells(R"({"cloud_rori_scene_list":[{"night":)"));
     ASSERT_EQ(type("remove a002").status, 0);

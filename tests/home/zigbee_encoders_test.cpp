@@ -38,7 +38,7 @@ TEST_F(ZigbeeEncoders, MoveEachKindOfDevice) {
         {"curtain1", 5, "40", {0x0102, 0x0008, 2}, "28"},
         {"curtain1", 1, "close", {0x0102, 0x0008, 1}, "64"},
         {"thermostat1", 2, "21", {0x0201, 0x0012}, "3408"},
-        {"thermostat1", 4, "cool", {0x0201, 0x001C}, "03"},
+        {"thermostat1", 4, "cold", {0x0201, 0x001C}, "03"},
         {"thermostat1", 57, "low", {0x0202, 0x0000}, "01"},
     };
     for (const auto& step : steps) {

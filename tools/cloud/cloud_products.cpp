@@ -86,7 +86,7 @@ constexpr DP_S DPS[] = {
 
     {"homeheat00000001", 1, "switch", "rw", BOOL},
     {"homeheat00000001", 2, "setpoint", "rw", R"({"type":"value","min":5,"max":35,"scale":0})"},
-    {"homeheat00000001", 4, "mode", "rw", R"({"type":"enum","range":["cool","heat","dry","fan"]})"},
+    {"homeheat00000001", 4, "mode", "rw", R"({"type":"enum","range":["cold","hot","dry","wind"]})"},
     {"homeheat00000001", 57, "fan", "rw",
      R"({"type":"enum","range":["low","middle","high","auto"]})"},
 
