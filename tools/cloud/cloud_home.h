@@ -116,9 +116,10 @@ struct CLOUD_RULE_S {
     int linkage_type = 1;  // 1: that gateway's own; 2: of all gateways of its home
     int64_t modified = 0;  // "gmtModified"
     std::string json = {};
-    std::string code = {};  // of the takeover; empty: no word yet
-    int64_t created = 0;    // "gmtCreate"
-    bool hidden = false;    // on wall panels
+    std::string code = {};   // of the takeover; empty: no word yet
+    int64_t created = 0;     // "gmtCreate"
+    bool hidden = false;     // on wall panels
+    std::string taker = {};  // device id of the gateway that has told the code
 };
 
 struct CLOUD_CLOCK_S {

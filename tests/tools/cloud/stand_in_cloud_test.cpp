@@ -43,8 +43,8 @@ protected:
     }
 
     // One that only makes requests; quicker.
-    std::unique_ptr<SmallGateway> activate() {
-        auto gw = std::make_unique<SmallGateway>(cloud.config(), UUID, AUTH_KEY);
+    std::unique_ptr<SmallGateway> activate(const char* uuid = UUID) {
+        auto gw = std::make_unique<SmallGateway>(cloud.config(), uuid, AUTH_KEY);
         EXPECT_EQ(gw->fetch_urls(), 0);
         EXPECT_TRUE(gw->activate_alone());
         return gw;
@@ -155,6 +155,22 @@ TEST_F(Cloud, AnswersTheApis) {
     EXPECT_EQ(error_code(gw->request("../cloud")), "API_OR_API_VERSION_WRONG");
     std::ofstream(dir / "answers/no.such.api.json") << R"({"later":1})";
     EXPECT_EQ(result(gw->request("no.such.api")), R"({"later":1})");
+}
+
+TEST_F(Cloud, BelievesWhoRunsARuleOfTheClusterUntilThatOneDropsIt) {
+    const auto master = activate();
+    ASSERT_EQ(cloud.add("rori0123456789ac", AUTH_KEY, PID), 0);
+    const auto member = activate("rori0123456789ac");
+    ASSERT_EQ(cloud.put_rule(R"({"id":"hall"})", {.tell = false, .linkage_type = 2}), 0);
+    const auto tells = [&](SmallGateway& gw, const std::string& rules) {
+        (void)gw.request("rori.device.linkage.rule.takeover.all",
+                         R"({"linkageType":2,"successList":[)" + rules + "]}");
+        return cloud.home().rules["hall"].code;
+    };
+    const std::string time = std::to_string(cloud.home().rules["hall"].modified);
+    EXPECT_EQ(tells(*master, R"({"ruleId":"hall","gmtModified":)" + time + '}'), "200");
+    EXPECT_EQ(tells(*member, ""), "200");
+    EXPECT_EQ(tells(*master, ""), "");
 }
 
 TEST_F(Cloud, KeepsMetasThatComeAsAnObjectOrAsItsText) {

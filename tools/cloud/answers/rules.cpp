@@ -29,7 +29,9 @@ struct SCOPE_S {
     // A word about an older version of the rule doesn't count.
     void take_over(const cJSON* entry, const std::string& code) const {
         CLOUD_RULE_S* rule = find(json_string(entry, "ruleId"));
-        if (rule && double(rule->modified) == json_number(entry, "gmtModified")) rule->code = code;
+        if (!rule || double(rule->modified) != json_number(entry, "gmtModified")) return;
+        rule->code = code;
+        rule->taker = gw.dev_id;
     }
 };
 
@@ -61,8 +63,10 @@ CLOUD_ANSWER_S on_single(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CA
 
 CLOUD_ANSWER_S on_all(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw, const CLOUD_CALL_S& call) {
     const SCOPE_S scope = {home, gw, call.body};
+    // A member of a cluster has none of the rules that its master runs.
     for (auto& [id, rule] : home.rules)
-        if (scope.has(rule) && rule.code == CLOUD_RULE_TAKEN) rule.code.clear();
+        if (scope.has(rule) && rule.code == CLOUD_RULE_TAKEN && rule.taker == gw.dev_id)
+            rule.code.clear();
     const cJSON* entry = nullptr;
     cJSON_ArrayForEach(entry, cJSON_GetObjectItem(call.body, "successList"))
         scope.take_over(entry, CLOUD_RULE_TAKEN);
@@ -89,6 +93,7 @@ void save(const CLOUD_HOME_S& home, cJSON* root) {
         cJSON_AddStringToObject(entry, "gw", rule.gw.c_str());
         cJSON_AddNumberToObject(entry, "linkageType", rule.linkage_type);
         cJSON_AddStringToObject(entry, "code", rule.code.c_str());
+        cJSON_AddStringToObject(entry, "taker", rule.taker.c_str());
         cJSON_AddNumberToObject(entry, "created", double(rule.created));
         cJSON_AddBoolToObject(entry, "hidden", rule.hidden);
         json_add(entry, "rule", rule.json);
@@ -107,7 +112,8 @@ void load(const cJSON* root, CLOUD_HOME_S& home) {
                                      json_text(rule),
                                      json_string(entry, "code"),
                                      int64_t(json_number(entry, "created")),
-                                     cJSON_IsTrue(cJSON_GetObjectItem(entry, "hidden")) != 0};
+                                     cJSON_IsTrue(cJSON_GetObjectItem(entry, "hidden")) != 0,
+                                     json_string(entry, "taker")};
     }
 }
 
