@@ -22,6 +22,7 @@ constexpr std::chrono::milliseconds ASK_AGAIN{100};
 
 std::string need(const PHONE_ANSWER_S& answer) {
     if (answer.word < 0) command_fail("no answer");
+    if (answer.text == PHONE_NO_VALUES) command_fail("the gateway has heard no value of it yet");
     if (answer.word > 0) command_fail("the gateway says: " + uni_printable(answer.text));
     return answer.text;
 }

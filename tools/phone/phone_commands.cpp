@@ -20,7 +20,6 @@ constexpr int CLOUD_HEARS_MS = 2000;
 constexpr int CLOUD_LOOK_MS = 10;
 constexpr int DAY_S = 86400;
 constexpr uint32_t COMMAND_TYPES[] = {7, 13};
-constexpr char NO_VALUES[] = "json obj data unvalid";  // as the gateway puts it
 
 class Visit final {
 public:
@@ -52,7 +51,8 @@ public:
 
     void get(const WORDS& args) {
         const PHONE_ANSWER_S answer = phone_.query(reach(args[0]));
-        if (answer.text == NO_VALUES) command_fail("the gateway has heard no value of it yet");
+        if (answer.text == PHONE_NO_VALUES)
+            command_fail("the gateway has heard no value of it yet");
         const JSON_PTR values = json_parse_whole(need(answer));
         tell_values("values", values.get());
     }

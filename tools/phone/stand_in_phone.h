@@ -34,6 +34,8 @@ struct PHONE_ANSWER_S {
     std::string text;
     bool operator==(const PHONE_ANSWER_S&) const = default;
 };
+// The text for a device of which the gateway has heard no value yet.
+constexpr char PHONE_NO_VALUES[] = "json obj data unvalid";
 
 class StandInPhone final {
 public:
