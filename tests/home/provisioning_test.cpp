@@ -214,6 +214,20 @@ TEST_F(Provisioning, MovesToABackupAndForgetsAllAtAFactoryReset) {
         EXPECT_EQ(wd_common_read(key, value), OPRT_NOT_FOUND) << key;
 }
 
+TEST_F(Provisioning, TheNextFamilyGetsNoNetworkOfTheLastOne) {
+    ASSERT_TRUE(open_air() && start_offering(AP) && by_ap(6668));
+    (void)wifi_sealed_request(cloud_, "wifiSettingNew",
+                              R"({"newList":[{"ssid":"spare","passwd":"other-secret"}]})");
+    const auto backups = [&] { return json_text(wifi_request(cloud_, "wifiList")); };
+    ASSERT_THAT(backups(), HasSubstr("spare"));
+
+    ASSERT_EQ(cloud_.send("gw", 11, "{}"), 0);  // without a reset to the factory state
+    ASSERT_EQ(gateway_.wait_end(), 0);
+    ASSERT_EQ(cloud_.remove() + cloud_.reset_factory(), 0);  // now somebody else's
+    ASSERT_TRUE(start_offering(EZ) && by_ez(PHONE_BROADCAST));
+    EXPECT_THAT(backups(), HasSubstr(R"("backupList":[])"));
+}
+
 TEST_F(Provisioning, MethodTwoReturnsToItsHomeWhenNobodyComes) {
     ASSERT_TRUE(open_air() && start_offering(AP) && by_ap(6668) && obeys(1));
     gateway_.kill();
