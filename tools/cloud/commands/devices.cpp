@@ -11,7 +11,10 @@ void do_list(StandInCloud& cloud, const WORDS&, std::ostream& out) {
 }
 
 void do_set(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
-    const TYPED_DP_S dp = command_dp(cloud.home(), cloud.dir(), args[0], args[1], args[2]);
+    const CLOUD_HOME_S home = cloud.home();
+    const TYPED_DP_S dp = command_dp(home, cloud.dir(), args[0], args[1], args[2]);
+    const CLOUD_GATEWAY_S* own = cloud_find_named(home, command_device(home, args[0]));
+    if (own && own->wifi) command_mistake(args[0] + " hears the panels, not this cloud");
     command_needs_cloud(cloud);
     std::string line;
     if (cloud.set(args[0], dp.id, dp.value, &line) != 0) command_fail("not sent");
