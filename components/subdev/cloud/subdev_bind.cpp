@@ -199,14 +199,15 @@ TRY_E visit(const SUBDEV_NODE_PTR& node) {
 SUBDEV_DELAY run_pass() {
     if (const auto engr = subdev_bind_get_engr_cb()) return engr->bind_work();
     PR_DEBUG("sub device bind start");
-    bool did_work = false;
+    bool did_work = false, waits = false;
     SUBDEV_ITER_S iter;
     while (const SUBDEV_NODE_PTR node = subdev_core_unbind_node_iter(iter)) {
         const TRY_E outcome = visit(node);
-        if (outcome == TRY_E::later) return NO_ANSWER_MS;
-        did_work = did_work || outcome != TRY_E::over;
+        did_work = did_work || outcome == TRY_E::bound || outcome == TRY_E::again;
+        waits = waits || outcome == TRY_E::later;
         if (outcome == TRY_E::bound) break;
     }
+    if (!did_work && waits) return NO_ANSWER_MS;
     uint32_t bound = 0, waiting = 0;
     if (!did_work || subdev_core_get_num(bound, waiting) != 0) return {};
     PR_DEBUG("unbind subdev num %d", int(waiting));

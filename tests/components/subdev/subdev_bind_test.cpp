@@ -110,10 +110,15 @@ TEST_F(Subdev, ABindThatFailsEndsAsItShould) {
 
 TEST_F(Subdev, ABindWaitsForACloudThatDoesNotAnswer) {
     go_online();
-    answer(API_BIND, {"", OPRT_COM_ERROR});
+    world.answers[API_BIND] = [](const cJSON* body) -> ANSWER_S {
+        if (json_string(body, "nodeId") == "d") return {"", OPRT_COM_ERROR};
+        return {bind_answer("s1", ONE_DP)};
+    };
     ASSERT_EQ(ask_bind("d"), 0);
     pass(60'000, 1000);
-    EXPECT_THAT(take_notes("bound"), IsEmpty());
+    ASSERT_EQ(ask_bind("other"), 0);
+    pass(1000);
+    EXPECT_THAT(take_notes("bound"), ElementsAre("bound other 0"));
     answer(API_BIND, {bind_answer("s1", ONE_DP)});
     pass(10'000, 1000);
     EXPECT_THAT(take_notes("bound"), ElementsAre("bound d 0"));
