@@ -75,7 +75,7 @@ function(rori_test name)
   target_link_options(${name} PRIVATE -Wl,--allow-multiple-definition)
   # The standard library first: else the linker takes a template such as
   # std::string::append from any file of ours that has it, with all that file needs.
-  target_link_libraries(${name} PRIVATE stdc++ ${ARG_USES} GTest::gmock GTest::gtest_main)
+  target_link_libraries(${name} PRIVATE stdc++ ${ARG_USES} GTest::gmock test_main)
   # Only one label gets through to the tests; `ctest -L server` finds it in
   # "concurrent-server" too.
   list(JOIN ARG_LABELS "-" label)
