@@ -100,15 +100,6 @@ void admit_stranger(uint16_t node_id, const EUI64& eui64, JOIN_EVENT_E event) {
     (void)zb_zdo_leave(node_id, 0, 0);  // if it stays, it is a stranger
 }
 
-// It was out of reach when somebody took it out of the home.
-bool send_away_again(uint16_t node_id, const EUI64& eui64) {
-    if (!state().deleted.contains(eui64) || whitelisted(eui64)) return false;
-    PR_NOTICE("%s is back, and was deleted", zb_eui64_text(eui64).c_str());
-    (void)z3_slabs_DeleteDevice(  // or when it is heard again
-        {.id = zb_eui64_text(eui64), .no_retry = true, .node_id = node_id});
-    return true;
-}
-
 void follow_node_id(uint16_t node_id, const EUI64& eui64) {
     const uint16_t before = zb_device_node_id(eui64);
     if (before == ZB_NO_NODE || before == node_id) return;
@@ -212,7 +203,7 @@ void NewDeviceJoinHandler(uint16_t node_id, const EUI64& eui64, uint8_t lqi, JOI
         return;
     }
     forget_newcomer(eui64);
-    if (send_away_again(node_id, eui64)) return;
+    if (admission_send_away_again(node_id, eui64)) return;
     zb_device_claim_node_id(eui64, node_id);  // else its frames would pass for another device's
     if (z3_slabs_GetPermitNetStatus() == Z3_PERMIT_LONG && event != long_permit_join)
         slabs_host_LPJ_announce_add(node_id, eui64, lqi);
@@ -224,6 +215,15 @@ void NewDeviceJoinHandler(uint16_t node_id, const EUI64& eui64, uint8_t lqi, JOI
 
 void admission_note_deleted(const EUI64& eui64) {
     state().deleted.insert(eui64);
+}
+
+// It was out of reach when somebody took it out of the home.
+bool admission_send_away_again(uint16_t node_id, const EUI64& eui64) {
+    if (!state().deleted.contains(eui64) || whitelisted(eui64)) return false;
+    PR_NOTICE("%s is back, and was deleted", zb_eui64_text(eui64).c_str());
+    (void)z3_slabs_DeleteDevice(  // or when it is heard again
+        {.id = zb_eui64_text(eui64), .no_retry = true, .node_id = node_id});
+    return true;
 }
 
 void emberAfTrustCenterJoinCallback(const ZB_JOIN_S& join) {

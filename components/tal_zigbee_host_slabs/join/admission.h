@@ -17,8 +17,10 @@ enum class JOIN_EVENT_E {
 };
 void NewDeviceJoinHandler(uint16_t node_id, const EUI64& eui64, uint8_t lqi, JOIN_EVENT_E event);
 
-// Until this device leaves, or joins anew, it is sent away whenever it shows itself.
+// Until this device leaves, or joins anew, it is sent away whenever it shows itself. The
+// second call is for one that has been heard; false: it was not deleted.
 void admission_note_deleted(const EUI64& eui64);
+bool admission_send_away_again(uint16_t node_id, const EUI64& eui64);
 
 void emberAfTrustCenterJoinCallback(const ZB_JOIN_S& join);
 // Hands each ZDO message to whom it concerns. One that is cut off is dropped.

@@ -81,6 +81,7 @@ void resolve(uint16_t node_id) {
         ZB_NEIGHBOR_S neighbor;
         if (ezspGetNeighbor(index, neighbor) != ZB_OK || neighbor.node != node_id) continue;
         zb_device_set_node_id(neighbor.eui64, node_id);
+        (void)admission_send_away_again(node_id, neighbor.eui64);  // most are welcome
         return;
     }
     if (zb_zdo_ieee_addr(node_id, ZB_APS_RETRY) != ZB_OK) PR_ERR("emberIeeeAddressRequest error..");
