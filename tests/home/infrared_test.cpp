@@ -110,4 +110,28 @@ TEST_F(Infrared, ABlasterWorksATelevisionLearnsAKeyAndSetsAnAirConditioner) {
     EXPECT_TRUE(panel_replies(R"({"vir_dev_id":)" + json_quoted(id_) + '}'));
 }
 
+TEST_F(Infrared, EachPanelShowsWhatAnotherHasSetAtTheAirConditioner) {
+    const std::string air = add_remote("air", library({"power_on", "M0_T20_S0", "M0_T24_S0"}));
+    Machine* machine = home_.add_panel("kitchen");
+    ASSERT_TRUE(machine);
+    TestPanel kitchen(*machine);
+    ASSERT_TRUE(kitchen.start() && home_.join(*machine));
+    ASSERT_TRUE(machine->program.wait_log("dev_id:" + id_ + " get ir_code"));
+    // What one tells before they have found each other is lost.
+    ASSERT_TRUE(panel_->hears("lan device " + home_.device_id(*machine) + " online"));
+    ASSERT_TRUE(kitchen.hears("lan device " + home_.device_id(panel_->machine) + " online"));
+    TestPanel::ANSWER_S opened;
+    ASSERT_TRUE(
+        eventually([&] { return (opened = kitchen.ask("handle open " + id_)).status == 0; }));
+
+    ASSERT_TRUE(does("set", air, "temp_set 24"));
+    EXPECT_TRUE(kitchen.hears("handle " + id_ + " temp_set=24"));
+    ASSERT_TRUE(eventually([&] {
+        return kitchen.does("handle dps " + opened.text) &&
+               kitchen.does("handle set " + opened.text + " temp_set 20");
+    }));
+    EXPECT_TRUE(is_pressed(R"({"keys":"M0_T20_S0","type":0})"));
+    EXPECT_TRUE(panel_->hears("handle " + id_ + " temp_set=20"));
+}
+
 }  // namespace

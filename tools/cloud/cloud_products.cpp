@@ -127,6 +127,7 @@ struct SCREEN_S {
     const char* strategies = "";
 };
 constexpr SCREEN_S SCREENS[] = {
+    {"homepanel0000001", "dgnzk", ""},
     {"homelight0000001", "dj", R"("1":"switch_led")", "1"},
     {"homelamp00000001", "dj", R"("1":"switch_led","2":"bright_value")", "1"},
     {"homeswitch000001", "kg", R"("1":"switch_1","2":"switch_2")", "1,2"},
