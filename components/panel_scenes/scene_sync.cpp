@@ -120,11 +120,12 @@ int __tmm_sync_process(HOME_NO home) {
         PR_ERR("call %s return %d", "rori_get_scene_list_all()", ret);
         return ret;
     }
-    LOG_CALL(rori_get_scene_hide_list(home));
+    const int ret = rori_get_scene_hide_list(home);
+    if (ret != OPRT_OK) PR_ERR("call %s return %d", "rori_get_scene_hide_list()", ret);
     scene_images_follow();
     tell_change(TY_SCENE_ALL);
     PR_DEBUG("end scene sync");
-    return OPRT_OK;
+    return ret;
 }
 
 void __tmm_scene_sync_msg_cb() {
