@@ -60,6 +60,7 @@ void admit_unannounced() {
         const NEWCOMER_S device = st.newcomers.front();
         const int64_t left_ms = device.due_ms - plat_now_ms();
         if (left_ms > 0) return zb_event_start(st.check, left_ms);
+        st.newcomers.erase(st.newcomers.begin());
         PR_NOTICE("%s has not announced itself", zb_eui64_text(device.eui64).c_str());
         NewDeviceJoinHandler(device.node_id, device.eui64, 0, announcement);
     }
@@ -203,8 +204,8 @@ void NewDeviceJoinHandler(uint16_t node_id, const EUI64& eui64, uint8_t lqi, JOI
         return;
     }
     forget_newcomer(eui64);
-    if (admission_send_away_again(node_id, eui64)) return;
     zb_device_claim_node_id(eui64, node_id);  // else its frames would pass for another device's
+    if (admission_send_away_again(node_id, eui64)) return;
     if (z3_slabs_GetPermitNetStatus() == Z3_PERMIT_LONG && event != long_permit_join)
         slabs_host_LPJ_announce_add(node_id, eui64, lqi);
     else if (TAL_ZG_DEVICE_TABLE_S* entry = zb_device_by_eui64(eui64))
@@ -219,7 +220,12 @@ void admission_note_deleted(const EUI64& eui64) {
 
 // It was out of reach when somebody took it out of the home.
 bool admission_send_away_again(uint16_t node_id, const EUI64& eui64) {
-    if (!state().deleted.contains(eui64) || whitelisted(eui64)) return false;
+    std::set<EUI64>& deleted = state().deleted;
+    if (!deleted.contains(eui64)) return false;
+    if (whitelisted(eui64)) {
+        deleted.erase(eui64);  // it stays welcome when the list has expired
+        return false;
+    }
     PR_NOTICE("%s is back, and was deleted", zb_eui64_text(eui64).c_str());
     (void)z3_slabs_DeleteDevice(  // or when it is heard again
         {.id = zb_eui64_text(eui64), .no_retry = true, .node_id = node_id});

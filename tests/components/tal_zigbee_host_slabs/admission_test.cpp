@@ -102,6 +102,10 @@ TEST_F(Admission, AdmitsADeviceWhoseAnnouncementIsLost) {
         pass(60'000);
         EXPECT_THAT(slots(), IsEmpty());
     }
+
+    zb_hooks().trust_center_join({ZB_BROADCAST_MIN, DEVICE, ZB_JOIN_UNSECURED_JOIN});  // nobody's
+    pass(60'000);
+    EXPECT_THAT(slots(), IsEmpty());
 }
 
 TEST_F(Admission, SendsANewDeviceAwayFromAFullTable) {
