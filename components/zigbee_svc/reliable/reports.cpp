@@ -26,7 +26,7 @@ constexpr size_t REMEMBERED = 10;
 constexpr size_t TRIED_MAX = 100;  // a door's events of some days without the cloud
 constexpr uint32_t TIMEOUT_S = 3;
 constexpr uint8_t DP_PASSWORD_RESULT = 39;
-constexpr char KEY_PREFIX[] = "lock_heard_";  // and the device's id
+constexpr char KEY_PREFIX[] = "heard_";  // and the device's id
 
 struct NAME_S {
     uint16_t seq = 0;

@@ -383,7 +383,7 @@ TEST_F(LockReports, ReachPhonesAndRulesOnceWhileTheCloudIsAway) {
 
 TEST_F(LockReports, RunNoRuleAgainAfterARestart) {
     const std::string report = "0001 00 00000000 01 01 0001 01";
-    const std::string key = "lock_heard_";
+    const std::string key = "heard_";
     world().cloud_up = 0;
     says(DEV, 0x23, seal(report));
     EXPECT_EQ(calls(), TEXTS{"event"});
