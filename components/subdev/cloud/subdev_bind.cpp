@@ -4,6 +4,7 @@
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <utility>
 
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/json_find.h"
@@ -30,7 +31,7 @@ constexpr uint8_t TRIES_MAX = 3;
 constexpr int64_t FIRST_PASS_MS = 2000;
 constexpr int64_t QUICK_MS = 100;
 constexpr int64_t SLOW_MS = 500;
-constexpr int64_t NO_ANSWER_MS = 10'000;
+constexpr int64_t NO_ANSWER_MS = 10'000, NO_ANSWER_MAX_MS = 600'000;
 constexpr uint32_t QUICK_FROM_DEVICES = 10;
 
 // For the log sequence.
@@ -49,6 +50,7 @@ SUBDEV_DELAY run_pass();
 struct STATE_S {
     std::atomic<bool> inited = false;
     SubdevWorker worker{wait_for_list, run_pass};
+    int64_t no_answer_ms = NO_ANSWER_MS;  // until the next try; the passes' own
 
     std::mutex mtx;  // guards everything below
     std::optional<SUBDEV_BIND_ENGR_CBS_S> engr;
@@ -207,7 +209,10 @@ SUBDEV_DELAY run_pass() {
         waits = waits || outcome == TRY_E::later;
         if (outcome == TRY_E::bound) break;
     }
-    if (!did_work && waits) return NO_ANSWER_MS;
+    int64_t& pause_ms = state().no_answer_ms;
+    if (!did_work && waits)
+        return std::exchange(pause_ms, std::min(2 * pause_ms, NO_ANSWER_MAX_MS));
+    pause_ms = NO_ANSWER_MS;
     uint32_t bound = 0, waiting = 0;
     if (!did_work || subdev_core_get_num(bound, waiting) != 0) return {};
     PR_DEBUG("unbind subdev num %d", int(waiting));
