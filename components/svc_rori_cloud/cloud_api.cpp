@@ -302,8 +302,8 @@ void cloud_urls_refresh() {
     static std::atomic<bool> is_asking = false;
     if (is_asking.exchange(true)) return;
     const int ret = tal_workq_schedule(WORKQ_SYSTEM, [] {
-        (void)http_iot_dns_get_cloud_url();  // whoever needs the answer asks again
-        set_lost_system_clock();
+        // Whoever needs the answer asks again. Without one the time may be a phone's.
+        if (http_iot_dns_get_cloud_url() == OPRT_OK) set_lost_system_clock();
         is_asking = false;
     });
     if (ret != OPRT_OK) is_asking = false;
