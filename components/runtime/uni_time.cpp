@@ -164,11 +164,14 @@ std::vector<UNI_TM_S> uni_schedule_times(TIME_S posix) {
     std::unique_lock lock(st.mtx);
     const int64_t standard = int64_t{posix} + st.zone_s;
     const bool summer = in_summer(st, posix);
-    const bool summer_before = in_summer(st, posix - SUMMER_S);
+    const bool repeats = !summer && in_summer(st, posix - SUMMER_S);
+    const bool skips = !summer && in_summer(st, posix + 60);
     lock.unlock();
     std::vector<UNI_TM_S> times;
-    if (summer) times.push_back(uni_gmtime_r(standard + SUMMER_S));
-    if (!summer_before) times.push_back(uni_gmtime_r(standard));
+    if (!repeats) times.push_back(uni_gmtime_r(standard + (summer ? SUMMER_S : 0)));
+    // Not after the jump: an "off" at 3:00 must not come before an "on" at 2:30.
+    for (int64_t ahead_s = 60; skips && ahead_s <= SUMMER_S; ahead_s += 60)
+        times.push_back(uni_gmtime_r(standard + ahead_s));
     return times;
 }
 

@@ -63,9 +63,9 @@ bool uni_is_in_sum_zone(TIME_S posix);
 // Local time of `posix` (0: now), with zone and summer time applied.
 int uni_sum_time_get(TIME_S posix, UNI_TM_S& out);
 int uni_local_time_get(UNI_TM_S& out);  // local time now
-// The local times whose schedules are due in the minute of `posix`, so that each comes
-// once a day: what the begin of summer time skips comes an hour later, and in the hour
-// that its end repeats there is none.
+// The local times whose schedules are due in the minute of `posix`, in their order, so that
+// each comes once a day: the hour that the begin of summer time skips comes in the minute
+// before, and in the hour that its end repeats there is none.
 std::vector<UNI_TM_S> uni_schedule_times(TIME_S posix);
 int uni_get_utc_time(UNI_TM_S& out);
 // Now plus the summer hour when it is in force, without the zone.

@@ -139,14 +139,12 @@ bool just_ran(const TIMER_S& timer, TIME_S now) {
 std::vector<TIMER_S> take_due(STATE_S& st, const std::vector<UNI_TM_S>& minutes, TIME_S now) {
     std::vector<TIMER_S> due;
     const std::lock_guard lock(st.mtx);
-    for (TIMER_S& timer : st.set.timers) {
-        if (just_ran(timer, now)) continue;
-        if (std::ranges::none_of(minutes,
-                                 [&](const UNI_TM_S& time) { return timer_matches(timer, time); }))
-            continue;
-        due.push_back(timer);
-        timer.last_time = now;
-    }
+    for (const UNI_TM_S& time : minutes)  // in their order, or "on" may come after "off"
+        for (TIMER_S& timer : st.set.timers) {
+            if (just_ran(timer, now) || !timer_matches(timer, time)) continue;
+            due.push_back(timer);
+            timer.last_time = now;
+        }
     return due;
 }
 

@@ -167,10 +167,10 @@ TEST(Clocks, RingInTheirMinuteAndOnlyByASchedule) {
     EXPECT_THAT(take(events), ElementsAre("ring 5"));
     EXPECT_EQ(listed(), "3 2 4 ");
 
-    const SUM_ZONE_S summer = {TUESDAY_22_13 - 1800, TUESDAY_22_13 + 86400};  // skips 22:13
+    const SUM_ZONE_S summer = {TUESDAY_22_13 + 40, TUESDAY_22_13 + 86400};  // skips 22:14
     uni_set_sum_zone_tbl({&summer, 1});
     minute();
-    EXPECT_THAT(take(events), ElementsAre("ring 3"));
+    EXPECT_THAT(take(events), ElementsAre("ring 4"));
 }
 
 TEST(Clocks, TakeEveryElementOfANotice) {

@@ -235,8 +235,9 @@ TEST_F(TimerTask, RunsOnceADayAlsoWhenTheClocksChange) {
         TIME_S posix;
         const char* id;
     } cases[] = {
-        {"03:00 in spring", SPRING, "three"},
-        {"03:30, for the 02:30 that was skipped", SPRING + HOUR / 2, "half"},
+        {"01:59 in spring, for the 02:30 that will be skipped", SPRING - 60, "half"},
+        {"03:00", SPRING, "three"},
+        {"03:30", SPRING + HOUR / 2, ""},
         {"the first 02:30 in autumn", AUTUMN - HOUR / 2, "half"},
         {"the second 02:00", AUTUMN, ""},
         {"the second 02:30", AUTUMN + HOUR / 2, ""},
