@@ -8,9 +8,6 @@
 
 namespace {
 
-// A run that is so late may have been dropped by a full queue.
-constexpr int64_t LOST_AFTER_MS = 1000;
-
 int64_t after(int64_t delay_ms) {
     return plat_now_ms() + std::max<int64_t>(delay_ms, 1);
 }
@@ -45,10 +42,7 @@ void QueueTimer::within(int64_t delay_ms) {
 
 void QueueTimer::by(int64_t at_ms) {
     const std::lock_guard lock(mtx_);
-    const int64_t now_ms = plat_now_ms();
-    if (!due_ms_ || at_ms < *due_ms_) return arm(at_ms);
-    // If that run only waits, it is still due when its turn comes, and the second is not.
-    if (now_ms - *due_ms_ >= LOST_AFTER_MS) arm(now_ms);
+    if (!due_ms_ || at_ms < *due_ms_) arm(at_ms);
 }
 
 void QueueTimer::stop() {

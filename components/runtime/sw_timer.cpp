@@ -154,6 +154,19 @@ int sys_start_timer(TIMER_ID id, uint64_t period_ms, TIMER_TYPE_E type) {
     return 0;
 }
 
+int sys_start_idle_timer(TIMER_ID id, uint64_t delay_ms) {
+    STATE_S& st = state();
+    const std::lock_guard lock(st.mtx);
+    const TIMER_PTR timer = find(st, id);
+    if (!timer) return OPRT_INVALID_PARM;
+    if (!timer->running) {
+        timer->cyclic = false;
+        schedule(st, timer, plat_now_ms() + int64_t(delay_ms));
+    }
+    wake_if_due(st);
+    return 0;
+}
+
 int sys_stop_timer(TIMER_ID id) {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);

@@ -28,6 +28,7 @@ int sys_add_timer(P_TIMER_FUNC callback, TIMER_ID& id);  // stopped at first
 // Restarts a running timer from now. Period 0 means the one given last; a timer
 // that never had one fires at once, or is refused when it is cyclic.
 int sys_start_timer(TIMER_ID id, uint64_t period_ms, TIMER_TYPE_E type);
+int sys_start_idle_timer(TIMER_ID id, uint64_t delay_ms);  // once, unless it runs
 int sys_stop_timer(TIMER_ID id);
 int sys_timer_is_running(TIMER_ID id);  // 1 or 0
 int sys_trigger_timer(TIMER_ID id);     // a running timer fires now, once

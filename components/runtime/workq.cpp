@@ -185,9 +185,8 @@ constexpr uint64_t FULL_QUEUE_MS = 1000;
 // Nobody else would start a timer again that runs once. One that runs is cyclic, or
 // was started meanwhile.
 void try_again(const std::weak_ptr<DELAYED_WORK_S>& work) {
-    const DELAYED_WORK_HANDLE late = work.lock();
-    if (late && sys_timer_is_running(late->timer) == 0)
-        (void)sys_start_timer(late->timer, FULL_QUEUE_MS, TIMER_ONCE);  // fails when released
+    if (const DELAYED_WORK_HANDLE late = work.lock())
+        (void)sys_start_idle_timer(late->timer, FULL_QUEUE_MS);  // fails when released
 }
 
 }  // namespace

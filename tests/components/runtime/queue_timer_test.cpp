@@ -71,16 +71,16 @@ TEST_F(QueueTimerTest, AStopUndoesARunThatWaits) {
     EXPECT_EQ(runs_after(0), 0);
 }
 
-TEST_F(QueueTimerTest, MakesUpForARunThatAFullQueueHasDropped) {
+TEST_F(QueueTimerTest, RunsLateWhenItsQueueIsFull) {
     hold_queue();
     ASSERT_EQ(tal_workqueue_schedule(queue, [] {}), 0);
     timer.within(100);
     clock_pass(100);
     released.set_value();
-    ASSERT_EQ(runs_after(5000), 0);
+    EXPECT_TRUE(clock_pass_until([this] { return runs == 1; }, 1000));
 
     timer.within(100);
-    EXPECT_EQ(runs_after(100), 1);
+    EXPECT_EQ(runs_after(100), 2);
 }
 
 }  // namespace

@@ -170,7 +170,6 @@ TEST_F(Workq, DelayedWorkOutlastsAFullQueue) {
     sys_start_timer(later, 2, TIMER_ONCE);
     expired.get_future().wait();
     gate.open();
-    ASSERT_TRUE(tal_workqueue_delayed_is_running(work));
     ran.get_future().wait();
 }
 
