@@ -88,6 +88,19 @@ void on_report(const POSTED_REPORT_S& posted) {
     for (RULE_EXE_S* exe : passed) rule_run(*exe);
 }
 
+// All times of an hour that the clocks skip come in the minute before it: a valve's "off" at
+// 2:40 must not run before its "on" at 2:10.
+int due_minute(const RULE_EXE_S* exe) {
+    constexpr int DAY_MIN = 24 * 60;
+    int first = DAY_MIN;
+    for (size_t i = 0; i < exe->conditions.size(); ++i) {
+        const CONDITION_S& cond = exe->conditions[i];
+        if (cond.trig_tp == TRIG_TP_TIMER && exe->states[i].stat != CS_INVALID)
+            first = std::min(first, (cond.time.minute + 1) % DAY_MIN);  // 23:59 is before 0:00
+    }
+    return first;
+}
+
 void on_tick() {
     const bool tell = ++state().ticks % TICKS_PER_LOG == 1;
     if (!rule_time_is_valid()) {
@@ -104,6 +117,7 @@ void on_tick() {
             if (rule_detect(*exe)) passed.push_back(exe.get());
         }
     }
+    std::ranges::stable_sort(passed, {}, due_minute);
     for (RULE_EXE_S* exe : passed) rule_run(*exe);
 }
 
