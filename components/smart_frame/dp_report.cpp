@@ -362,9 +362,8 @@ int run_pre_hooks(const HOOKS& hooks, const SF_DP_REPT_S& report) {
 }
 
 void run_post_hooks(const HOOKS& hooks, const REPORT_S& r, int result) {
-    if (hooks.empty()) return;
+    if (hooks.empty() || r.opt.is_repeat) return;
     SF_DP_REPT_S report = r.what;
-    if (r.opt.is_repeat) report.form = 1;
     std::string all;
     const bool want_all = std::ranges::any_of(hooks, &SF_DP_REPT_CBS_S::want_data);
     if (want_all && r.valid.any() && (!r.out || r.valid != r.accepted)) {

@@ -64,7 +64,7 @@ struct DP_REPT_OPT_S {
     bool force = false;         // also values that are no news; always so for raw and waiting ones
     bool only_unknown = false;  // leaves out DPs whose value is known
     bool retransmit = true;     // see above
-    bool is_repeat = false;     // the post hooks had it before: to them it is an answer now
+    bool is_repeat = false;     // the post hooks had it before, and don't get it again
     bool wait = true;           // false: a raw or waiting one returns once it is published
     uint32_t timeout_s = 6;
 };

@@ -50,7 +50,7 @@ SUBDEV_DELAY run_pass();
 struct STATE_S {
     std::atomic<bool> inited = false;
     SubdevWorker worker{wait_for_list, run_pass};
-    int64_t no_answer_ms = NO_ANSWER_MS;  // until the next try; the passes' own
+    std::atomic<int64_t> no_answer_ms = NO_ANSWER_MS;  // until the next try
 
     std::mutex mtx;  // guards everything below
     std::optional<SUBDEV_BIND_ENGR_CBS_S> engr;
@@ -209,10 +209,12 @@ SUBDEV_DELAY run_pass() {
         waits = waits || outcome == TRY_E::later;
         if (outcome == TRY_E::bound) break;
     }
-    int64_t& pause_ms = state().no_answer_ms;
-    if (!did_work && waits)
-        return std::exchange(pause_ms, std::min(2 * pause_ms, NO_ANSWER_MAX_MS));
-    pause_ms = NO_ANSWER_MS;
+    if (!did_work && waits) {
+        const int64_t pause_ms = state().no_answer_ms;
+        state().no_answer_ms = std::min(2 * pause_ms, NO_ANSWER_MAX_MS);
+        return pause_ms;
+    }
+    state().no_answer_ms = NO_ANSWER_MS;
     uint32_t bound = 0, waiting = 0;
     if (!did_work || subdev_core_get_num(bound, waiting) != 0) return {};
     PR_DEBUG("unbind subdev num %d", int(waiting));
@@ -340,6 +342,7 @@ int gw_subdev_bind_dev(const SUBDEV_BIND_REQ_S& request) {
         PR_ERR("subdev_core_create_node  %s err %d", dev.id.c_str(), ret);
         return fail(CODE_NO_NODE, ret);
     }
+    state().no_answer_ms = NO_ANSWER_MS;  // somebody waits for this one
     ret = state().worker.start(QUICK_MS);
     return ret == 0 ? 0 : fail(CODE_NO_TIMER, ret);
 }

@@ -321,11 +321,10 @@ class LockReports : public Locks {
 protected:
     LockReports() {
         start_with(LOCK, MCU);
-        sf_regist_dp_rept_cb({.dp_recv_filter_cb = {},
-                              .dp_rept_pre_cb = {},
-                              .dp_rept_post_cb = [](int, const SF_DP_REPT_S& report) {
-                                  return note(report.form == 0 ? "event" : "answer"), 0;
-                              }});
+        sf_regist_dp_rept_cb(
+            {.dp_recv_filter_cb = {},
+             .dp_rept_pre_cb = {},
+             .dp_rept_post_cb = [](int, const SF_DP_REPT_S&) { return note("event"), 0; }});
     }
 };
 
@@ -376,7 +375,7 @@ TEST_F(LockReports, ReachPhonesAndRulesOnceWhileTheCloudIsAway) {
     // Rules have acted on them hours ago.
     world().cloud_up = 1;
     repeat_all();
-    EXPECT_EQ(calls(), TEXTS(12, "answer"));
+    EXPECT_THAT(calls(), IsEmpty());
     EXPECT_THAT(reports(), SizeIs(12));
     EXPECT_THAT(sent(), SizeIs(12));
 }
@@ -392,12 +391,12 @@ TEST_F(LockReports, RunNoRuleAgainAfterARestart) {
     add(OTHER, MCU);
     world_.stored[key + OTHER] = world_.stored[key + DEV];
     says(OTHER, 0x23, bin(report));
-    EXPECT_EQ(calls(), TEXTS{"answer"});
+    EXPECT_THAT(calls(), IsEmpty());
 
     world().cloud_up = 1;
     says(DEV, 0x23, seal(report));
     says(OTHER, 0x23, bin(report));
-    EXPECT_EQ(calls(), TEXTS(2, "answer"));
+    EXPECT_THAT(calls(), IsEmpty());
     EXPECT_FALSE(world_.stored.contains(key + DEV) || world_.stored.contains(key + OTHER));
 }
 
