@@ -105,8 +105,8 @@ int rori_gw_host_start(const ZB_HOST_CFG_S& cfg) {
 
 void rori_gw_host_pass(int64_t max_wait_ms) {
     sleep_until_due(max_wait_ms);
-    rori_gw_host_process_poll();
     const int64_t from_ms = plat_now_ms();
+    rori_gw_host_process_poll();         // an update of the radio takes minutes
     (void)tal_zigbee_host_main_loop(0);  // it gets over its failures by itself
     const bool was_held_up = plat_now_ms() - from_ms > plat_peer_ms(LATE_MS);
     if (was_held_up || !host_ncp_ready()) rori_gw_host_process_drop_frames();

@@ -83,11 +83,11 @@ EmberStatus zb_zdo_bind(uint16_t node, const ZB_BIND_S& bind, uint16_t options) 
     return request(node, ZB_ZDO_BIND, options, out);
 }
 
-EmberStatus zb_zdo_leave(uint16_t node, uint8_t flags, uint16_t options) {
+EmberStatus zb_zdo_leave(uint16_t node, uint8_t flags, uint16_t options, const EUI64& who) {
     // As a broadcast it would empty the whole network.
     if (node >= ZB_BROADCAST_MIN) return ZB_BAD_ARGUMENT;
-    EUI64 eui64{};  // zeros mean the receiver itself
-    emberAfDeviceTableGetEui64FromNodeId(node, eui64);
+    EUI64 eui64 = who;  // zeros mean the receiver itself
+    if (who == EUI64{}) emberAfDeviceTableGetEui64FromNodeId(node, eui64);
     const EmberStatus status =
         request(node, ZB_ZDO_MGMT_LEAVE, options, ByteWriter().bytes(eui64).u8(flags));
     zb_call(zb_hooks().node_state, node, ZB_DEVICE_LEAVE_SENT);

@@ -37,8 +37,9 @@ struct ZB_BIND_S {
 };
 EmberStatus zb_zdo_bind(uint16_t node, const ZB_BIND_S& bind, uint16_t options);
 
-// Sends a node away; then the hooks `node_state` and, if it went out, `leave_sent`.
-EmberStatus zb_zdo_leave(uint16_t node, uint8_t flags, uint16_t options);
+// Sends a node away; then the hooks `node_state` and, if it went out, `leave_sent`. With
+// `who` nobody else obeys who may have that node id.
+EmberStatus zb_zdo_leave(uint16_t node, uint8_t flags, uint16_t options, const EUI64& who = {});
 
 // zb_zdo_nwk_addr, whose answer also goes to the hook `address_response`.
 EmberStatus emberAfFindNodeId(const EUI64& eui64);

@@ -98,7 +98,7 @@ void admit_stranger(uint16_t node_id, const EUI64& eui64, JOIN_EVENT_E event) {
     }
     PR_ERR("Dev table is full.");
     PR_ERR("Dev table is full, will del nodeid:%02x.", node_id);
-    (void)zb_zdo_leave(node_id, 0, 0);  // if it stays, it is a stranger
+    (void)zb_zdo_leave(node_id, 0, 0, eui64);  // if it stays, it is a stranger
 }
 
 void follow_node_id(uint16_t node_id, const EUI64& eui64) {
@@ -164,6 +164,7 @@ void on_address(const ZB_MESSAGE_S& message) {
         PR_DEBUG("Ieee source node %2x", node_id);
     else
         PR_DEBUG("netaddr source node %2x", node_id);
+    if (message.sender != node_id && admission_is_taken(node_id, eui64)) return;
     NewDeviceJoinHandler(node_id, eui64, message.lqi, is_ieee ? ieee_address : network_address);
 }
 
@@ -212,6 +213,11 @@ void NewDeviceJoinHandler(uint16_t node_id, const EUI64& eui64, uint8_t lqi, JOI
         admit_known(*entry, node_id, lqi, event);
     else
         admit_stranger(node_id, eui64, event);
+}
+
+bool admission_is_taken(uint16_t node_id, const EUI64& eui64) {
+    const TAL_ZG_DEVICE_TABLE_S* owner = zb_device_by_node(node_id);
+    return owner && owner->eui64 != eui64;
 }
 
 void admission_note_deleted(const EUI64& eui64) {

@@ -17,6 +17,10 @@ enum class JOIN_EVENT_E {
 };
 void NewDeviceJoinHandler(uint16_t node_id, const EUI64& eui64, uint8_t lqi, JOIN_EVENT_E event);
 
+// Whether another device has this node id. A parent still answers with it for a child that
+// has gone.
+bool admission_is_taken(uint16_t node_id, const EUI64& eui64);
+
 // Until this device leaves, or joins anew, it is sent away whenever it shows itself. The
 // second call is for one that has been heard; false: it was not deleted.
 void admission_note_deleted(const EUI64& eui64);

@@ -368,8 +368,12 @@ constexpr HOST_COMMAND_S COMMANDS[] = {
 }  // namespace
 
 void host_radio_is_up() {
+    if (host_recovery_running()) return;  // it goes down once more, and no device hears it yet
     const int64_t left_ms = host_state().open_until_ms - plat_now_ms();
-    if (left_ms > 0) (void)open_radio(uint16_t((left_ms + 999) / 1000));  // the user tries again
+    if (left_ms > 0) {
+        (void)open_radio(uint16_t((left_ms + 999) / 1000));  // the user tries again
+        host_state().opened_ms.reset();                      // and that must reach the radio
+    }
     for (const Z3_DELETE_S& device : std::exchange(not_deleted(), {})) dev_del_cmd_handle(device);
 }
 

@@ -1,6 +1,7 @@
 #include "tal_zigbee_host_slabs/ops/devices.h"
 
 #include <algorithm>
+#include <map>
 
 #include "platform/zigbee/green_power.h"
 #include "platform/zigbee/local_clusters.h"
@@ -8,6 +9,7 @@
 #include "platform/zigbee/zcl.h"
 #include "platform/zigbee/zdo.h"
 #include "runtime/bytes.h"
+#include "runtime/plat_clock.h"
 #include "runtime/tal_os.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
 #include "tal_zigbee_host_slabs/join/admission.h"
@@ -74,11 +76,23 @@ EmberStatus send_away(const EUI64& eui64, const Z3_DELETE_S& device) {
         PR_WARN("Don't find del node id.");
         return ZB_OK;
     }
+    const uint16_t options = device.no_retry ? 0 : ZB_APS_RETRY;
     const EmberStatus status = z3_slabs_GetSubdevSafemode() == 1
                                    ? send_private_leave(eui64, node_id)
-                                   : zb_zdo_leave(node_id, 0, device.no_retry ? 0 : ZB_APS_RETRY);
+                                   : zb_zdo_leave(node_id, 0, options, eui64);
     if (status != ZB_OK) PR_ERR("Errordel dev:%s fail.status = 0x%x.", device.id.c_str(), status);
     return status;
+}
+
+// Another device has its node id, and it was not found so far.
+void search_again(const EUI64& eui64) {
+    constexpr int64_t GAP_MS = 180'000;  // each search goes through the whole network
+    static auto* searched_ms = new std::map<EUI64, int64_t>;
+    const int64_t now_ms = plat_now_ms();
+    const auto [last, is_first] = searched_ms->try_emplace(eui64, now_ms);
+    if (!is_first && now_ms - last->second < GAP_MS) return;
+    last->second = now_ms;
+    (void)emberAfFindNodeId(eui64);
 }
 
 void forget(const EUI64& eui64) {
@@ -105,6 +119,7 @@ int z3_slabs_ZclSend(const TY_APS_FRAME_S& frame) {
     EmberStatus status = ZB_OK;
     switch (frame.sendMode) {
         case Z3_SEND_UNICAST:
+            if (frame.nodeId == ZB_LOST_NODE) search_again(frame.eui64);
             status = emberAfSendUnicast(frame.nodeId, aps, frame.data);
             break;
         case Z3_SEND_GROUP:

@@ -218,7 +218,7 @@ void on_message_sent(const ZB_SENT_S& sent) {
 
 void on_address_response(const EUI64& eui64, uint16_t node_id) {
     PR_DEBUG("dev:%s address respon.", zb_eui64_text(eui64).c_str());
-    zb_device_set_node_id(eui64, node_id);
+    if (!admission_is_taken(node_id, eui64)) zb_device_set_node_id(eui64, node_id);
 }
 
 // --- The rest

@@ -88,9 +88,14 @@ TEST_F(Interview, GivesTheDeviceANodeIdThatAnotherHadAlone) {
     EXPECT_EQ(z3_slabs_FindNodeId(DEVICE_ID, 1), NODE);
 
     paper.sent.clear();
-    EXPECT_NE(z3_slabs_ZclSend({.nodeId = node_of_absent(), .clusterId = 6, .data = {1}}), 0);
-    EXPECT_NE(z3_slabs_SendZdo({.nodeId = node_of_absent(), .clusterId = 6, .data = {1}}), 0);
+    const TY_APS_FRAME_S frame = {
+        .eui64 = {7}, .nodeId = node_of_absent(), .clusterId = 6, .data = {1}};
+    EXPECT_NE(z3_slabs_SendZdo(frame), 0);
     EXPECT_THAT(paper.sent, IsEmpty());
+    for (int i = 0; i < 2; ++i) EXPECT_NE(z3_slabs_ZclSend(frame), 0);
+    EXPECT_THAT(paper.sent, SizeIs(1)) << "it is searched for";
+    hear(0x8000, "01 00 0700000000000000 3412", 0, NODE + 1);  // by its parent, which is behind
+    EXPECT_EQ(z3_slabs_FindNodeId(DEVICE_ID, 1), NODE);
     hear(0x0013, "01 2143 0700000000000000 8e", 0, 0x4321);
     EXPECT_EQ(node_of_absent(), 0x4321);
 }
