@@ -155,9 +155,10 @@ bool has_left() {
 void restore() {
     PR_WARN("zigbee network is down");
     const bool first = st.recovery == RECOVERY_E::first_leave;
+    if (!first) st.recovery = RECOVERY_E::none;  // the "up" that comes now is the last one
     const int ret = tal_zigbee_host_restore_ncp_info(0, first ? RESTORE_AS_STORED : RESTORE_RAISED);
     if (ret != 0) PR_ERR("zigbee network restore failed: %d", ret);
-    st.recovery = first && ret == 0 ? RECOVERY_E::between : RECOVERY_E::none;
+    if (first) st.recovery = ret == 0 ? RECOVERY_E::between : RECOVERY_E::none;
     st.ask_radio_ms = plat_now_ms() + RETRY_MS;
 }
 

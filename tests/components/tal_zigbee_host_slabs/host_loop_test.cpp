@@ -176,6 +176,12 @@ protected:
         return !std::exchange(radio.frames, {}).empty();
     }
 
+    static void delete_too_early() {
+        radio.results["delete"] = Z3_HOST_NOT_READY;
+        send(TO_HOST_E::delete_device, Z3_DELETE_S{LAMP_ID});
+        radio.results.clear();
+    }
+
     static int hear(uint16_t cluster, uint8_t cmd_type, uint8_t cmd, uint8_t seq,
                     const std::string& data) {
         told.clear();
@@ -268,9 +274,7 @@ TEST_F(HostLoop, AWindowOutlivesAResetOfTheRadio) {
 }
 
 TEST_F(HostLoop, ADeviceThatIsDeletedWhileTheRadioIsDownGoesAfterwards) {
-    radio.results["delete"] = Z3_HOST_NOT_READY;
-    send(TO_HOST_E::delete_device, Z3_DELETE_S{LAMP_ID});
-    radio.results.clear();
+    delete_too_early();
     for (const size_t deletes : {2, 0}) {
         stack(ZB_NETWORK_UP);
         EXPECT_THAT(calls(), SizeIs(deletes));
@@ -632,6 +636,8 @@ TEST_F(HostLoop, RecoveryRestoresTwiceAndHoldsCommandsBack) {
     EXPECT_THAT(calls(), IsEmpty()) << "without a backup";
     EXPECT_TRUE(commands_pass());
 
+    delete_too_early();
+    calls();
     rori_gw_host_nwk_info_save_cb({});
     send(TO_HOST_E::fault_replace);
     for (const uint8_t status : {ZB_NETWORK_DOWN, ZB_NETWORK_UP, ZB_NETWORK_DOWN}) {
@@ -640,6 +646,8 @@ TEST_F(HostLoop, RecoveryRestoresTwiceAndHoldsCommandsBack) {
     }
     EXPECT_THAT(calls(), ElementsAre("leave true", "restore 2", "leave true", "restore 0"));
     EXPECT_TRUE(commands_pass());
+    stack(ZB_NETWORK_UP);
+    EXPECT_THAT(calls(), Contains(testing::HasSubstr("delete"))) << "now that it is heard";
 }
 
 TEST_F(HostLoop, EveryRecoveryEnds) {
