@@ -1,5 +1,6 @@
 #include "gateway_replacement/take_over.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "gateway_replacement/archive/contents.h"
@@ -34,19 +35,26 @@ const std::string* valid_copy(const ARCHIVE& archive) {
     return archive_find(archive, flag->front() != 0 ? FILE_NETWORK_1 : FILE_NETWORK_0);
 }
 
-// Then their frame counter is the newer one: an earlier try has raised it.
-bool files_hold(const TAL_ZG_NWK_DATA_S& network) {
-    TAL_ZG_NWK_DATA_S stored;
-    return host_network_file_read(stored) == 0 && stored.pan_id == network.pan_id &&
-           stored.eui64 == network.eui64 && stored.network_key == network.network_key;
+// Devices ignore a frame counter that they have seen. The old gateway has raised its own by
+// 0x1000000 with each restore since the backup: this covers eight of them.
+constexpr uint32_t COUNTER_AHEAD = 0x8000000;
+constexpr uint32_t COUNTER_TOP = 0xFE000000;  // from where restores can't go on as usual
+
+TAL_ZG_NWK_DATA_S far_ahead(TAL_ZG_NWK_DATA_S network) {
+    const uint64_t counter = uint64_t{network.network_fc} + COUNTER_AHEAD;
+    if (network.network_fc < COUNTER_TOP)
+        network.network_fc = uint32_t(std::min<uint64_t>(counter, COUNTER_TOP));
+    return network;
 }
 
-// Both copies get the valid text, so that after a cut the old flag names no stale one.
-int replace_files(const ARCHIVE& archive) {
-    const std::string& text = *valid_copy(archive);
-    const int ret = contents_install({CONTENTS_NETWORK.subspan(1)},
-                                     {{FILE_NETWORK_1, text}, {FILE_NETWORK_0, text}});
-    return ret != 0 ? ret : contents_install({CONTENTS_NETWORK.first(1)}, archive);
+// The network in the files, if it is the same and newer: that of an earlier try, or of a
+// gateway that goes back to its own backup.
+std::optional<TAL_ZG_NWK_DATA_S> newer_than(const TAL_ZG_NWK_DATA_S& network) {
+    TAL_ZG_NWK_DATA_S stored;
+    const bool is_newer =
+        host_network_file_read(stored) == 0 && stored.extended_pan_id == network.extended_pan_id &&
+        stored.network_key == network.network_key && stored.network_fc >= network.network_fc;
+    return is_newer ? std::optional(stored) : std::nullopt;
 }
 
 bool radio_comes_up_with(const TAL_ZG_NWK_DATA_S& network) {
@@ -98,16 +106,21 @@ NCP_CHECK_E __ncp_version_check(const NcpMinimum& minimum) {
     return rori_z3_coo_ver_check(version, minimum.text()) ? NCP_FIT : NCP_TOO_OLD;
 }
 
-TAKE_OVER_S take_over(const ARCHIVE& archive) {
-    const std::optional<TAL_ZG_NWK_DATA_S> network = archive_network(archive);
-    if (!network) return {OPRT_INVALID_PARM};
+TAKE_OVER_S take_over(const ARCHIVE& archive, TAKE_OVER_E how) {
+    const std::optional<TAL_ZG_NWK_DATA_S> archived = archive_network(archive);
+    if (!archived) return {OPRT_INVALID_PARM};
     if (!within_a_minute(rori_z3_is_started)) {
         PR_ERR("the zigbee device layer has not started");
         return {OPRT_COM_ERROR};
     }
 
-    TAKE_OVER_S outcome = {.replaced = !files_hold(*network)};
-    if (outcome.replaced) outcome.ret = replace_files(archive);
+    std::optional<TAL_ZG_NWK_DATA_S> network = newer_than(*archived);
+    TAKE_OVER_S outcome;
+    if (!network) {
+        network = how == TAKE_OVER_E::for_good ? far_ahead(*archived) : *archived;
+        outcome.ret = host_network_file_install(*network);
+        outcome.replaced = outcome.ret == 0;
+    }
     if (outcome.ret == 0) outcome.ret = recover(*network);
     if (outcome.ret != 0) PR_ERR("the radio has not taken the network over: %d", outcome.ret);
     return outcome;

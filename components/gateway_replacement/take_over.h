@@ -35,5 +35,8 @@ struct TAKE_OVER_S {
     int ret = 0;            // 0: the radio has said that this network is up
     bool replaced = false;  // the network files are no longer what they were
 };
+// For good, the frame counter starts far above the archive's, for the old gateway may have
+// raised it since. A network that goes back to its owner keeps the counter.
+enum class TAKE_OVER_E { for_good, for_a_job };
 // Waits for up to two minutes or so. It may be repeated, also after a power cut.
-TAKE_OVER_S take_over(const ARCHIVE& archive);
+TAKE_OVER_S take_over(const ARCHIVE& archive, TAKE_OVER_E how);

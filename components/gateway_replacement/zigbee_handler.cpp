@@ -93,7 +93,7 @@ int restore_stage2() {
     PR_DEBUG("start restore z3");
     BACKUP_S kept;
     if (const int ret = read_network(kept); ret != 0) return ret;
-    const TAKE_OVER_S outcome = take_over(kept.archive);
+    const TAKE_OVER_S outcome = take_over(kept.archive, TAKE_OVER_E::for_good);
     if (outcome.ret != 0 && outcome.replaced) LOG_CALL(host_network_file_remove());
     return outcome.ret;
 }

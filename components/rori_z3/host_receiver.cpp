@@ -45,13 +45,22 @@ void on_heard(const TY_APS_FRAME_S& frame) {
     rori_z3_dev_online_fresh_handle(frame, NEED_SYNC);
 }
 
-void on_network_saved() {
+void ask_for_network() {
+    (void)rori_z3_net_info_req();  // logs by itself; the answer also asks devices for their version
+}
+
+void count_backup_as_due() {
     if (fault_replace_is_enabled()) (void)fault_replace_backup_timer_start();  // logs by itself
+}
+
+void on_network_saved() {
+    count_backup_as_due();
+    ask_for_network();
 }
 
 void on_replacement_info(const TAL_ZG_NWK_INFO_S& net) {
     (void)rori_whitelist_report_network_info(net);  // the cloud asks again
-    on_network_saved();
+    count_backup_as_due();
 }
 
 void on_radio_test(uint16_t packets) {
@@ -132,7 +141,7 @@ constexpr ROW_S MESSAGES[] = {
     {ncp_version, here, with<Z3_NCP_VER_S, rori_z3_coo_ver_recv>},
     {network_info, here, with<TAL_ZG_NWK_INFO_S, rori_z3_net_info_handle>},
     {channel, here, with<uint8_t, rori_z3_channel_recv>, "GET_RADIO_CHANNEL_RSP: invalid data"},
-    {stack_up, z3_work, bare<rori_z3_version_broadcast_read>},
+    {stack_up, z3_work, bare<ask_for_network>},
     {network_saved, cloud, bare<on_network_saved>},
     {replacement_info, cloud, with<TAL_ZG_NWK_INFO_S, on_replacement_info>},
     {time_request, z3_work, time_answer},

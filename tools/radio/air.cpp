@@ -176,14 +176,23 @@ const RADIO_NODE_S* parent_among(const std::vector<const RADIO_NODE_S*>& neighbo
     return neighbours[node.number % neighbours.size()];
 }
 
+void search(RADIO_AIR_S& air, bool only_sleepers) {
+    air.time.after(SEARCH_MS, [&air, only_sleepers] {
+        for (RADIO_NODE_S& node : air.nodes)
+            if (!air_hears(node) && (node.row.sleepy || !only_sleepers)) air_rejoin(node, false);
+    });
+}
+
 }  // namespace
 
 void air_up(RADIO_AIR_S& air) {
     air.up = true;
-    air.time.after(SEARCH_MS, [&air] {
-        for (RADIO_NODE_S& node : air.nodes)
-            if (!air_hears(node)) air_rejoin(node, false);
-    });
+    search(air, true);
+}
+
+void air_move(RADIO_AIR_S& air, uint8_t channel) {
+    air.network.channel = channel;
+    if (air.up) search(air, false);
 }
 
 void air_down(RADIO_AIR_S& air) {

@@ -2,9 +2,10 @@
 // who hears whom, and what waits for a sleeper.
 //
 // A device is heard only while extended PAN id and key are its own, and it
-// ignores a frame counter below the last it saw, so a wrong restore shows. It
-// follows a new channel by rejoining. The first 16 mains devices are neighbours
-// of the co-processor; the others hang on these.
+// ignores a frame counter below the last it saw, so a wrong restore shows. All follow a
+// running network to another channel. One that comes up with another channel or PAN id
+// is looked for by sleepers alone: to the others it is gone. The first 16 mains devices
+// are neighbours of the co-processor; the others hang on these.
 //
 // A sleeper is awake for 60 s after joining and 5 s after it has sent. Else it
 // fetches its frames every 7 s, and misses broadcasts.
@@ -50,7 +51,8 @@ struct RADIO_AIR_S {
 };
 
 // For the co-processor.
-void air_up(RADIO_AIR_S& air);  // also after a change of the channel
+void air_up(RADIO_AIR_S& air);
+void air_move(RADIO_AIR_S& air, uint8_t channel);
 void air_down(RADIO_AIR_S& air);
 bool air_is_open(const RADIO_AIR_S& air);
 void air_admit(RADIO_AIR_S& air);  // whoever may, joins soon

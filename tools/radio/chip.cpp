@@ -272,8 +272,7 @@ uint8_t set_power(CALL_S& c) {
 uint8_t set_channel(CALL_S& c) {
     const uint8_t channel = c.in.u8();
     if (!is_channel(channel)) return INVALID_CHANNEL;
-    c.air.network.channel = channel;
-    if (c.air.up) air_up(c.air);
+    air_move(c.air, channel);
     return 0;
 }
 

@@ -52,6 +52,17 @@ void new_chip(const FAULT_CALL_S& c) {
     forget(c);
 }
 
+// As after a conflict with a neighbour's network: all that hear it go along.
+void change_pan(const FAULT_CALL_S& c) {
+    constexpr uint8_t ON_STACK_STATUS = 0x19, PAN_ID_CHANGED = 0x9A;
+    RADIO_AIR_S& air = c.run.chip.air;
+    const auto pan_id = uint16_t(c.number());
+    for (RADIO_NODE_S& node : air.nodes)
+        if (air_hears(node)) node.pan_id = pan_id;
+    air.network.pan_id = pan_id;
+    air.callback(ON_STACK_STATUS, {PAN_ID_CHANGED});
+}
+
 struct FAULT_S {
     std::string_view name;
     cJSON_bool (*fits)(const cJSON* value);
@@ -66,6 +77,7 @@ constexpr FAULT_S FAULTS[] = {
     {"freeze", cJSON_IsBool, [](C c) { c.run.frozen = c.on(); }},
     {"forget", cJSON_IsBool, forget},
     {"new_chip", cJSON_IsBool, new_chip},
+    {"pan", is_count, change_pan},
     {"refuse", is_refusal, refuse},
     {"nak", is_count, [](C c) { c.run.coprocessor.bootloader().refuse_blocks(c.number()); }},
     {"stall", is_count, [](C c) { c.run.coprocessor.bootloader().stall_at(c.number()); }},

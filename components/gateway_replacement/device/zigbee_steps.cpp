@@ -18,7 +18,7 @@ NcpMinimum minimum;  // set before the lane runs
 int take_over_from(STAGED_E which) {
     BACKUP_S kept;
     const int ret = staged_read(which, kept);
-    return ret != 0 ? ret : take_over(kept.archive).ret;
+    return ret != 0 ? ret : take_over(kept.archive, TAKE_OVER_E::for_a_job).ret;
 }
 
 // --- on B

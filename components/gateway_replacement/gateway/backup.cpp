@@ -6,6 +6,7 @@
 #include "gateway_replacement/states.h"
 #include "group_scene/group_scene_sto.h"
 #include "gw_cntl/gw_event.h"
+#include "rori_z3/network/start.h"
 #include "runtime/log_call.h"
 #include "runtime/sw_timer.h"
 #include "storage/rori_ws_db.h"
@@ -155,7 +156,8 @@ int fault_replace_backup_init() {
     if (is_due) PR_DEBUG("back up after 5 min");
     fault_replace_backup_after(is_due ? SOON_MS : WEEK_MS);
 
-    for (const char* event : {SUBDEV_EVT_BIND, SUBDEV_EVT_UNBIND, EVENT_GROUP_SCENE_STO})
+    for (const char* event :
+         {SUBDEV_EVT_BIND, SUBDEV_EVT_UNBIND, EVENT_GROUP_SCENE_STO, EVENT_Z3_NETWORK_STO})
         if (const int ret = ty_subscribe_event(event, SUBSCRIBER, __gw_flt_rpl_cfg_change_cb))
             return ret;
     if (const int ret =

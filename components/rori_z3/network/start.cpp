@@ -14,6 +14,7 @@
 #include "rori_z3/network/firmware.h"
 #include "rori_z3/network/radio.h"
 #include "rori_z3/z3_work.h"
+#include "runtime/event_bus.h"
 #include "runtime/hex_text.h"
 #include "runtime/json_ptr.h"
 #include "runtime/listeners.h"
@@ -169,7 +170,28 @@ bool ask_for_network(bool form) {
                          [&] { return st.globals.eTyZ3status == TY_Z3_NET_INFO_GOT; });
 }
 
+std::string record_of(const TAL_ZG_NWK_INFO_S& net) {
+    const std::string key = lower_hex(net.nwk_key);
+    const JSON_PTR record(cJSON_CreateObject());
+    cJSON_AddStringToObject(record.get(), "Channel", std::to_string(net.channel).c_str());
+    cJSON_AddStringToObject(record.get(), "PanId", std::to_string(net.panId).c_str());
+    cJSON_AddStringToObject(record.get(), "ExtPanId", net.nodeEuiStr.c_str());
+    cJSON_AddStringToObject(record.get(), "NetworkKey", key.c_str());
+    cJSON_AddStringToObject(record.get(), "CooAddress", net.nodeEuiStr.c_str());
+    return json_text(record);
+}
+
+// A radio without a network tells of none, and that is no news about the home's.
+void keep_record(const TAL_ZG_NWK_INFO_S& net) {
+    if (net.netStatus != NETWORK_UP) return;
+    if (std::string saved; wd_common_read(NET_INFO_KEY, saved) == 0 && saved == record_of(net))
+        return;
+    // Without the record the stored devices still keep the next start from forming.
+    if (rori_z3_net_info_save(net) == 0) (void)ty_publish_event(EVENT_Z3_NETWORK_STO);
+}
+
 void announce_network(const TAL_ZG_NWK_INFO_S& net) {
+    keep_record(net);
     state().network_info.tell(net.ver);
 
     const ZG_INFO_CHANGE_S zg_info_change = {net.channel};
@@ -245,8 +267,6 @@ int rori_z3_network_init() {
     set_status(form ? TY_Z3_NET_CREATE : TY_Z3_NET_INFO_REQ);
     while (!ask_for_network(form)) {
     }
-    // Without the record the stored devices still keep the next start from forming.
-    (void)rori_z3_net_info_save(rori_z3_get_globals().net);
     set_status(TY_Z3_INIT_END);
     PR_DEBUG("rori_z3_init end: %d.", int(TY_Z3_INIT_END));
     rori_z3_ncp_mac_check();
@@ -277,14 +297,7 @@ int rori_z3_net_info_req() {
 }
 
 int rori_z3_net_info_save(const TAL_ZG_NWK_INFO_S& net) {
-    const std::string key = lower_hex(net.nwk_key);
-    const JSON_PTR record(cJSON_CreateObject());
-    cJSON_AddStringToObject(record.get(), "Channel", std::to_string(net.channel).c_str());
-    cJSON_AddStringToObject(record.get(), "PanId", std::to_string(net.panId).c_str());
-    cJSON_AddStringToObject(record.get(), "ExtPanId", net.nodeEuiStr.c_str());
-    cJSON_AddStringToObject(record.get(), "NetworkKey", key.c_str());
-    cJSON_AddStringToObject(record.get(), "CooAddress", net.nodeEuiStr.c_str());
-    const int ret = wd_common_write(NET_INFO_KEY, json_text(record));
+    const int ret = wd_common_write(NET_INFO_KEY, record_of(net));
     if (ret == 0) return 0;
     PR_ERR("wd_common_write op_ret:%d", ret);
     return OPRT_Z3_NET_INFO_WRITE;

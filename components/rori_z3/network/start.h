@@ -51,8 +51,10 @@ int rori_z3_link_check();
 int rori_z3_NetInit();       // forms the network
 int rori_z3_net_info_req();  // the answer shows in rori_z3_get_globals
 
-// The record "lgw_nkey", which says that a network was formed; and the same from
-// the host's file.
+// The record "lgw_nkey" follows the network whenever the host tells of one that is up,
+// and this event its change.
+constexpr char EVENT_Z3_NETWORK_STO[] = "z3.net.sto";
+// To write the record, also from the host's file.
 constexpr int OPRT_Z3_NET_INFO_WRITE = -1001;
 int rori_z3_net_info_save(const TAL_ZG_NWK_INFO_S& net);
 int rori_z3_net_info_restore();

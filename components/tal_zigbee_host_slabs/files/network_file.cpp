@@ -22,15 +22,11 @@ namespace {
 
 constexpr size_t RECOVERY_LOG_MAX = 5120;
 
-struct FILES_S {
-    std::mutex mtx;                     // guards the three files, and the member below
-    std::optional<ZB_KEY> removed_key;  // of the network that they held, until they are back
-};
-
-// Never destroyed: threads may still use it while the process exits.
-FILES_S& files() {
-    static auto* st = new FILES_S;
-    return *st;
+// Held over each change of the files. Never destroyed: threads may still use it while
+// the process exits.
+std::mutex& files_mtx() {
+    static auto* mtx = new std::mutex;
+    return *mtx;
 }
 
 struct FORCED_S {
@@ -72,6 +68,18 @@ std::array<LINE_S, 11> lines_of(const TAL_ZG_NWK_DATA_S& network) {
         {"Network FC:", uni_format("0x%08X", network.network_fc)},
         {"Network Sequence Number:", uni_format("0x%02X", network.network_key_seq)},
     }};
+}
+
+std::string copy_text(const TAL_ZG_NWK_DATA_S& network) {
+    std::string text;
+    for (const LINE_S& line : lines_of(network)) text += line.label + line.value + '\n';
+    return text;
+}
+
+int remove_copies(const HOST_PATHS_S& paths) {
+    for (const std::string& path : {paths.net_valid_flag, paths.net_info, paths.net_info_bak})
+        if (const int ret = remove_file(path); ret != 0) return ret;
+    return 0;
 }
 
 std::string change_text(const TAL_ZG_NWK_DATA_S& coming, const TAL_ZG_NWK_DATA_S& present) {
@@ -161,6 +169,24 @@ const std::string& copy_named_by(const HOST_PATHS_S& paths, bool flag) {
     return flag ? paths.net_info : paths.net_info_bak;
 }
 
+// --- a network that the gateway has given up
+
+std::string given_up_path(const HOST_PATHS_S& paths) {
+    return paths.backup_dir + "zigbee_net_given_up";
+}
+
+std::string digest_text(const ZB_KEY& key) {
+    return uni_hex_to_ascs(uni_md5_digest(key));
+}
+
+bool is_given_up(const HOST_PATHS_S& paths, const TAL_ZG_NWK_DATA_S& network) {
+    std::string text;
+    return host_file_read(given_up_path(paths), text) == 0 &&
+           text == digest_text(network.network_key);
+}
+
+// --- the logs
+
 int print_without_keys(const std::string& path, const char* missing_prefix) {
     std::string text;
     if (host_file_read(path, text) != 0) {
@@ -202,28 +228,33 @@ int host_network_file_read(TAL_ZG_NWK_DATA_S& network) {
     return 0;
 }
 
+int host_network_file_install(const TAL_ZG_NWK_DATA_S& network) {
+    std::unique_lock lock(files_mtx());
+    const int ret = remove_file(given_up_path(rori_gw_host_path_get()));
+    lock.unlock();
+    return ret != 0 ? ret : rori_gw_host_nwk_info_save_cb(network);
+}
+
 int host_network_file_remove() {
     const HOST_PATHS_S paths = rori_gw_host_path_get();
-    const std::lock_guard lock(files().mtx);
+    const std::lock_guard lock(files_mtx());
     if (TAL_ZG_NWK_DATA_S network; host_network_file_read(network) == 0)
-        files().removed_key = network.network_key;
-    for (const std::string& path : {paths.net_valid_flag, paths.net_info, paths.net_info_bak})
-        if (const int ret = remove_file(path); ret != 0) return ret;
-    return 0;
+        if (const int ret =
+                replace_file(given_up_path(paths), bytes_of(digest_text(network.network_key))))
+            return ret;
+    return remove_copies(paths);
 }
 
 int rori_gw_host_nwk_info_save_cb(const TAL_ZG_NWK_DATA_S& network) {
-    const std::lock_guard lock(files().mtx);
-    if (files().removed_key == network.network_key) return -1;
     const HOST_PATHS_S paths = rori_gw_host_path_get();
+    const std::lock_guard lock(files_mtx());
+    if (is_given_up(paths, network)) return -1;
     bool flag = false;
     if (read_flag(paths, flag) == OPRT_COM_ERROR)
         PR_ERR("open net info file error: %s.", paths.net_valid_flag.c_str());
 
-    std::string text;
-    for (const LINE_S& line : lines_of(network)) text += line.label + line.value + '\n';
     const std::string& path = copy_named_by(paths, !flag);
-    if (replace_file(path, bytes_of(text)) != 0) {
+    if (replace_file(path, bytes_of(copy_text(network))) != 0) {
         PR_ERR("net_info_update_flag is %d open file failed:%s", flag, path.c_str());
         return -1;
     }
@@ -233,15 +264,13 @@ int rori_gw_host_nwk_info_save_cb(const TAL_ZG_NWK_DATA_S& network) {
         return -1;
     }
     PR_DEBUG("write net info file:%d.", !flag);
-    return 0;
+    if (!is_given_up(paths, network)) return 0;
+    (void)remove_copies(paths);  // the gateway has given it up meanwhile
+    return -1;
 }
 
 int rori_gw_host_nwk_info_restore_cb(TAL_ZG_NWK_DATA_S& network) {
-    std::unique_lock lock(files().mtx);
     if (const int ret = host_network_file_read(network); ret != 0) return ret;
-    files().removed_key.reset();
-    lock.unlock();
-
     if (const auto key = zigbee_host_nwkkey_force_get()) {
         PR_NOTICE("rori_gw_host_nwk_info_restore_cb use force_nwk_key.");
         network.network_key = *key;

@@ -2,8 +2,11 @@
 //
 // The backup has two copies. A save writes the one that is not valid, then flips
 // the flag file: 1 names "zigbeeNetInfo.txt", 0 the other. So neither name alone
-// holds the present network; read it here. Host thread only, but for the reader and
-// the removal. One lock is held over a save, a restore's reading and the removal.
+// holds the present network; read it here. Host thread only, but for the first four.
+//
+// The gateway removes a network that it has given up, and a host that still knows it
+// must not bring it back. So a file beside the copies names that network, by a digest
+// of its key, and a save of it fails: also by a host in another process.
 #pragma once
 
 #include <cstdint>
@@ -15,8 +18,8 @@
 // no flag, or a line is missing or damaged.
 int host_network_file_read(TAL_ZG_NWK_DATA_S& network);
 std::optional<TAL_ZG_NWK_DATA_S> host_network_text_parse(const std::string& text);  // one copy
-// All three files, from any thread. A restore that has read them already can't bring them back.
-int host_network_file_remove();
+int host_network_file_install(const TAL_ZG_NWK_DATA_S& network);  // of a take-over
+int host_network_file_remove();                                   // gives the network up
 
 int rori_gw_host_nwk_info_save_cb(const TAL_ZG_NWK_DATA_S& network);
 int rori_gw_host_nwk_info_restore_cb(TAL_ZG_NWK_DATA_S& network);  // with the forced values

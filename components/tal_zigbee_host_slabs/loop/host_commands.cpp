@@ -16,6 +16,7 @@
 #include "tal_zigbee_host_slabs/host_channel.h"
 #include "tal_zigbee_host_slabs/host_config.h"
 #include "tal_zigbee_host_slabs/join/rori_gw_host_whitelist.h"
+#include "tal_zigbee_host_slabs/loop/host_backup.h"
 #include "tal_zigbee_host_slabs/loop/host_network.h"
 #include "tal_zigbee_host_slabs/loop/host_radio.h"
 #include "tal_zigbee_host_slabs/loop/host_routes.h"
@@ -80,6 +81,7 @@ void network_info_debug_req_handle() {
 
 void set_radio_channel(uint8_t channel) {
     (void)tal_zigbee_host_set_channel(0, channel);
+    host_backup_look();
 }
 
 void get_radio_channel_req() {
@@ -254,7 +256,9 @@ void coo_update_debug_req_handle() {
 }
 
 void set_ncp_mac_handle(const Z3_ID_S& mac) {
-    if (is_id(mac.id)) (void)tal_zigbee_host_set_ncp_mac(0, mac.id);
+    if (!is_id(mac.id)) return;
+    host_backup_expect_mac(mac.id);
+    (void)tal_zigbee_host_set_ncp_mac(0, mac.id);
 }
 
 void set_radio_power_handle(int8_t power_dbm) {

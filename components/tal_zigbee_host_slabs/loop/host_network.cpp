@@ -5,6 +5,10 @@
 // Both go by the radio's "up" and "down". A radio that was blank or has been reset
 // says neither: so a recovery also asks it once a second, and forming begins anew
 // after a reset.
+//
+// A network that the radio has lost is restored when a send fails for it, or when the
+// radio has none ten seconds after its start: to sensors nothing is sent. A radio that
+// doesn't keep it gets it again ever more seldom, and without using up the counter.
 #include "tal_zigbee_host_slabs/loop/host_network.h"
 
 #include <algorithm>
@@ -22,9 +26,13 @@
 namespace {
 
 constexpr int64_t RETRY_MS = 1000;
-constexpr int64_t HOUR_MS = 3'600'000;
+constexpr int64_t MINUTE_MS = 60'000;
+constexpr int64_t HOUR_MS = 60 * MINUTE_MS;
+constexpr int64_t FORMING_FIRST_MS = 10'000;  // for the device layer of a new home
+constexpr int RESTORES_COUNTED = 6;           // then the pause is an hour
 
-constexpr uint8_t RESTORE_RAISED = 0;  // of the frame counter
+constexpr uint8_t RESTORE_RAISED = 0;  // of the frame counter, which has 255 such steps
+constexpr uint8_t RESTORE_RAISED_A_LITTLE = 1;
 constexpr uint8_t RESTORE_AS_STORED = 2;
 
 enum class RECOVERY_E { none, first_leave, between, last_leave };
@@ -39,9 +47,13 @@ struct STATE_S {
 
     RECOVERY_E recovery = RECOVERY_E::none;
     int64_t ask_radio_ms = 0;
-    bool lost = false;
 
-    int64_t refresh_ms = HOST_NEVER_MS;
+    bool lost = false;
+    int64_t ask_for_network_ms = HOST_NEVER_MS;
+    int restores = 0;  // of a lost network, until it has been up for an hour
+    int64_t restore_from_ms = 0;
+    std::optional<int64_t> up_ms;  // since the last one
+
     bool mac_writable = false;
 } st;
 
@@ -123,7 +135,7 @@ void start_recovery(RECOVERY_E stage) {
 }
 
 int64_t recovery_due_ms() {
-    if (st.recovery == RECOVERY_E::none) return st.lost ? 0 : HOST_NEVER_MS;
+    if (st.recovery == RECOVERY_E::none) return st.lost ? st.restore_from_ms : HOST_NEVER_MS;
     const auto awaited = st.recovery == RECOVERY_E::between ? HOST_NETWORK_UP : HOST_NETWORK_DOWN;
     return st.status == awaited ? 0 : st.ask_radio_ms;
 }
@@ -152,14 +164,37 @@ bool has_left() {
     return false;
 }
 
-void restore() {
+int restore(uint8_t kind) {
     PR_WARN("zigbee network is down");
+    const int ret = tal_zigbee_host_restore_ncp_info(0, kind);
+    if (ret != 0) PR_ERR("zigbee network restore failed: %d", ret);
+    return ret;
+}
+
+void restore_for_recovery() {
     const bool first = st.recovery == RECOVERY_E::first_leave;
     if (!first) st.recovery = RECOVERY_E::none;  // the "up" that comes now is the last one
-    const int ret = tal_zigbee_host_restore_ncp_info(0, first ? RESTORE_AS_STORED : RESTORE_RAISED);
-    if (ret != 0) PR_ERR("zigbee network restore failed: %d", ret);
+    const int ret = restore(first ? RESTORE_AS_STORED : RESTORE_RAISED);
     if (first) st.recovery = ret == 0 ? RECOVERY_E::between : RECOVERY_E::none;
     st.ask_radio_ms = plat_now_ms() + RETRY_MS;
+}
+
+void restore_lost() {
+    st.lost = false;
+    const bool was_up = std::exchange(st.up_ms, std::nullopt).has_value();
+    (void)restore(st.restores == 0 ? RESTORE_RAISED
+                  : was_up         ? RESTORE_RAISED_A_LITTLE  // more than an hour's frames
+                                   : RESTORE_AS_STORED);              // nobody has heard it yet
+    st.restore_from_ms = plat_now_ms() + std::min(MINUTE_MS << st.restores, HOUR_MS);
+    st.restores = std::min(st.restores + 1, RESTORES_COUNTED);
+}
+
+// To sensors nothing is sent that could fail.
+void ask_for_network() {
+    st.ask_for_network_ms = HOST_NEVER_MS;
+    if (host_network_is_changing() || tal_zigbee_host_get_network_status(0) != ZB_NO_NETWORK)
+        return;
+    if (TAL_ZG_NWK_DATA_S backup; host_network_file_read(backup) == 0) host_network_lost();
 }
 
 // Whether the network is to be restored now.
@@ -176,46 +211,22 @@ bool advance_recovery() {
     return false;
 }
 
-// --- the backup, whose frame counter must not fall too far behind
-
-int64_t refresh_backup() {
-    PR_DEBUG("need save network");
-    if (st.form || host_recovery_running() ||
-        tal_zigbee_host_get_network_status(0) == ZB_STATE_UNKNOWN)
-        return HOUR_MS;
-    if (host_network_info().nodeEuiStr == "0000000000000000") {
-        if (st.mac_writable) {
-            PR_ERR("NCP is 0, need recovery.");
-            rori_gw_host_recovery_start();
-            return HOUR_MS;
-        }
-        PR_ERR("NCP not support mac write.");
-    }
-    if (st.status != HOST_NETWORK_UP) return HOUR_MS;
-
-    const int ret = tal_zigbee_host_save_ncp_info(0, true);
-    if (ret == Z3_BACKUP_NO_LINK_KEY) {
-        PR_ERR("zigbee get global_key fail, need recovery");
-        rori_gw_host_recovery_start();
-        return HOUR_MS;
-    }
-    if (ret != 0) return 12 * HOUR_MS;
-    (void)rori_msg_send_now(host_msg(FROM_HOST_E::network_saved));  // logged
-    return 24 * HOUR_MS;
-}
-
 }  // namespace
 
 void rori_gw_host_set_network_status(HOST_NETWORK_E status) {
     PR_DEBUG("set network status %d", status);
     st.status = status;
+    if (status != HOST_NETWORK_UP) return;
+    st.lost = false;
+    st.up_ms = plat_now_ms();
 }
 
 TAL_ZG_NWK_INFO_S host_network_info() {
     TAL_ZG_NWK_INFO_S info{.nodeId = 0xFFFE};
     (void)tal_zigbee_host_get_network_info(0, info);  // what it can't read stays
-    // Between the two rounds of a recovery the network is up, with a counter that no device takes.
-    const bool is_passing = host_recovery_running() && st.status == HOST_NETWORK_UP;
+    // One that is up may be about to go: that before a new one is formed, and that between
+    // the two rounds of a recovery, with a counter that no device takes.
+    const bool is_passing = host_network_is_changing() && st.status == HOST_NETWORK_UP;
     info.netStatus = is_passing ? HOST_NETWORK_REQUESTED : st.status;
     return info;
 }
@@ -257,17 +268,20 @@ bool host_recovery_running() {
     return st.recovery != RECOVERY_E::none;
 }
 
+bool host_network_is_changing() {
+    return st.form || host_recovery_running();
+}
+
 void host_network_lost() {
-    st.lost = true;
+    if (std::exchange(st.lost, true)) return;
+    if (st.up_ms && plat_now_ms() - *st.up_ms >= HOUR_MS) st.restores = 0, st.restore_from_ms = 0;
 }
 
-void host_network_init() {
-    st.refresh_ms = plat_now_ms() + 24 * HOUR_MS;
-}
-
-void host_form_again() {
+void host_radio_has_started() {
+    const int64_t now = plat_now_ms();
+    st.ask_for_network_ms = now + FORMING_FIRST_MS;
     if (!waits_for_radio()) return;
-    st.form_from_ms = plat_now_ms() + RETRY_MS;  // if the network is there, it says so before
+    st.form_from_ms = now + RETRY_MS;  // if the network is there, it says so before
     rori_gw_host_set_network_status(HOST_NETWORK_REQUESTED);
 }
 
@@ -290,18 +304,15 @@ void host_form_step() {
 
 bool host_recovery_step() {
     const int64_t now = plat_now_ms();
-    // While the host has left on purpose, a failed send is no news.
-    const bool lost = std::exchange(st.lost, false) && !st.form && !host_recovery_running();
-    if (lost || (now >= recovery_due_ms() && advance_recovery())) {
-        restore();
-        return true;
-    }
-    if (now >= st.refresh_ms) st.refresh_ms = now + refresh_backup();
+    if (now >= st.ask_for_network_ms) ask_for_network();
+    if (host_network_is_changing()) st.lost = false;  // the host has left on purpose
+    if (st.lost && now >= st.restore_from_ms) return restore_lost(), true;
+    if (now >= recovery_due_ms() && advance_recovery()) return restore_for_recovery(), true;
     return false;
 }
 
 int64_t host_network_due_ms() {
-    return std::min({form_due_ms(), recovery_due_ms(), st.refresh_ms});
+    return std::min({form_due_ms(), recovery_due_ms(), st.ask_for_network_ms});
 }
 
 int64_t host_network_busy_until_ms() {

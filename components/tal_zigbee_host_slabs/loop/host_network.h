@@ -1,5 +1,5 @@
-// The host's care for its network: forming one, getting it back into a radio
-// that has lost it, and keeping the backup fresh. Host thread only.
+// The host's care for its network: forming one, and getting it back into a radio
+// that has lost it. host_backup.h keeps what that takes. Host thread only.
 #pragma once
 
 #include <cstdint>
@@ -30,13 +30,14 @@ void host_recovery_apply_forced();     // restores once, with the forced values
 void host_recovery_allow_mac_write();  // the radio's firmware can
 void host_recovery_of_mac();           // a recovery, if it can
 bool host_recovery_running();
-// A send has found no network: it is restored in the next pass.
+bool host_network_is_changing();  // it is being formed or recovered
+// A send has found no network: it is restored in the next pass, or later if that has
+// just failed.
 void host_network_lost();
 
 // --- for the loop
 
-void host_network_init();
-void host_form_again();  // the radio has started anew, and may not say "up" or "down" any more
+void host_radio_has_started();  // anew, and it may not say "up" or "down" any more
 void host_form_step();
 bool host_recovery_step();  // true: it has tried a restore
 int64_t host_network_due_ms();

@@ -7,6 +7,7 @@
 #include "runtime/plat_clock.h"
 #include "tal_zigbee_host_slabs/host_channel.h"
 #include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
+#include "tal_zigbee_host_slabs/loop/host_backup.h"
 #include "tal_zigbee_host_slabs/loop/host_commands.h"
 #include "tal_zigbee_host_slabs/loop/host_network.h"
 #include "tal_zigbee_host_slabs/loop/host_radio.h"
@@ -73,7 +74,7 @@ void rori_gw_host_socket_adopt(int fd) {
 int rori_gw_host_process_init() {
     if (const int ret = host_reports_register(); ret != 0) return ret;
     dev_z3_table_init();
-    host_network_init();
+    host_backup_init();
     return rori_host_msg_comm_init();
 }
 
@@ -82,6 +83,7 @@ void rori_gw_host_process_poll() {
     dev_join_table_tick();
     host_radio_step();
     if (host_recovery_step()) return;  // the radio is about to be reset
+    host_backup_step();
     overflow_step();
 
     const int64_t now = plat_now_ms();
@@ -103,8 +105,8 @@ void rori_gw_host_process_drop_frames() {
 }
 
 HOST_WAIT_S rori_gw_host_process_wait() {
-    const int64_t due_ms =
-        std::min({host_network_due_ms(), host_radio_due_ms(), overflow_due_ms()});
+    const int64_t due_ms = std::min(
+        {host_network_due_ms(), host_backup_due_ms(), host_radio_due_ms(), overflow_due_ms()});
     const int64_t from_ms = messages_from_ms();
     if (plat_now_ms() >= from_ms) return {st.fd, taken().empty() ? due_ms : 0};
     return {-1, std::min(due_ms, from_ms)};

@@ -112,7 +112,7 @@ void host_radio_step() {
     if (now >= st.buffers_ms) check_buffers(now);
     if (std::exchange(host_state().ncp_reset, false)) {
         restore_power();
-        host_form_again();
+        host_radio_has_started();
     }
     if (now >= st.version_ms) report_version(now);
 }

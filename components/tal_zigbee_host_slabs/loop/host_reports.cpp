@@ -11,6 +11,7 @@
 #include "tal_zigbee_host_slabs/host_config.h"
 #include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
 #include "tal_zigbee_host_slabs/join/rori_gw_host_whitelist.h"
+#include "tal_zigbee_host_slabs/loop/host_backup.h"
 #include "tal_zigbee_host_slabs/loop/host_commands.h"
 #include "tal_zigbee_host_slabs/loop/host_incoming.h"
 #include "tal_zigbee_host_slabs/loop/host_network.h"
@@ -37,10 +38,12 @@ void rori_z3_StackStatusCb(uint8_t status) {
         rori_gw_host_set_network_status(HOST_NETWORK_DOWN);
     } else if (status == ZB_NETWORK_UP) {
         rori_gw_host_set_network_status(HOST_NETWORK_UP);
+        host_backup_on_network_up();
         host_radio_is_up();
         tell(FROM_HOST_E::stack_up, status);
     } else {
         PR_WARN(" Waring: task status change: status: %d.", status);
+        host_backup_look();  // the radio may have changed its PAN id or channel by itself
     }
 }
 

@@ -14,7 +14,6 @@
 #include "tal_zigbee_host_slabs/ncp/ncp_update.h"
 #include "tal_zigbee_host_slabs/ncp/serial_options.h"
 #include "tal_zigbee_host_slabs/ops/custom_frame.h"
-#include "tal_zigbee_host_slabs/ops/tc_backup.h"
 
 namespace {
 
@@ -230,9 +229,6 @@ int z3_slabs_SetChannel(uint8_t channel) {
         PR_ERR(" Error: emberSetRadioChannel. Status: 0x%02x.", status);
         return OPRT_COM_ERROR;
     }
-    // Else a restore would go back to the old channel. A failure is logged, and changes nothing
-    // about the channel.
-    (void)z3_slabs_SaveNcpInfo(false);
     return OPRT_OK;
 }
 

@@ -1,9 +1,12 @@
 #include "tal_zigbee_host_slabs/ops/tc_backup.h"
 
+#include <tuple>
+
 #include "platform/zigbee/ezsp_commands.h"
 #include "platform/zigbee/network_creator.h"
 #include "runtime/bytes.h"
 #include "runtime/tal_os.h"
+#include "tal_zigbee_host_slabs/files/network_file.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
 #include "tal_zigbee_host_slabs/ncp/ncp_start.h"
 #include "tal_zigbee_host_slabs/ops/custom_frame.h"
@@ -12,6 +15,7 @@
 namespace {
 
 constexpr uint32_t GLOBAL_COUNTER = 0xFFFFFFFF;  // the radio keeps none that could be read
+constexpr uint32_t COUNTER_LAG_MAX = 0x10000;    // far less than a restore adds
 
 // --- The radio's identity
 
@@ -118,30 +122,44 @@ void rori_saveRecoveryInfo(const TAL_ZG_NWK_DATA_S& backup, const TAL_ZG_NWK_DAT
 
 // --- Saving
 
-int rori_saveNcpInfoFull() {
-    PR_NOTICE("Storing node information and security data.");
-    TAL_ZG_NWK_DATA_S backup;
+int read_network(TAL_ZG_NWK_DATA_S& backup) {
     if (const int ret = saveCurrentNodeInformation(backup)) {
         PR_ERR("saveCurrentNodeInformation failed.");
         return ret;
     }
-    if (const int ret = read_keys(backup)) return ret;
+    return read_keys(backup);
+}
+
+int rori_saveNcpInfoFull() {
+    PR_NOTICE("Storing node information and security data.");
+    TAL_ZG_NWK_DATA_S backup;
+    if (const int ret = read_network(backup)) return ret;
     PR_DEBUG("Placing data in file");
     return rori_saveTcBackupToFile(backup);
 }
 
+bool is_fresh(const TAL_ZG_NWK_DATA_S& stored, const TAL_ZG_NWK_DATA_S& present) {
+    const auto identity = [](const TAL_ZG_NWK_DATA_S& network) {
+        return std::tie(network.pan_id, network.radio_channel, network.network_key,
+                        network.network_key_seq);
+    };
+    return identity(stored) == identity(present) &&
+           present.network_fc <= uint64_t{stored.network_fc} + COUNTER_LAG_MAX;
+}
+
 int rori_saveNcpInfoRefresh() {
     PR_DEBUG("time save net info.");
-    TAL_ZG_NWK_DATA_S backup;
-    if (const int ret = rori_loadRestoreDataFromFile(backup)) {
+    TAL_ZG_NWK_DATA_S stored;
+    if (const int ret = host_network_file_read(stored)) {  // without the forced values
         PR_ERR("rori_loadRestoreDataFromFile fail 0x%02X", ret);
         return rori_saveNcpInfoFull();
     }
-    // It is of an older network when that of the present one could not be saved.
-    if (backup.extended_pan_id != zb_network().parameters.extended_pan_id)
-        return rori_saveNcpInfoFull();
-    if (const int ret = read_keys(backup)) return ret;
-    return rori_saveTcBackupToFile(backup);
+    TAL_ZG_NWK_DATA_S present;
+    if (const int ret = read_network(present)) return ret;
+    if (stored.extended_pan_id != present.extended_pan_id) return Z3_BACKUP_OF_ANOTHER;
+    if (is_fresh(stored, present)) return Z3_BACKUP_IS_FRESH;
+    present.eui64 = stored.eui64;
+    return rori_saveTcBackupToFile(present);
 }
 
 // --- Restoring

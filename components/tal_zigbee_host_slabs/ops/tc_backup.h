@@ -8,10 +8,13 @@
 
 #include <cstdint>
 
-// 0, or the first failure: -1, a status of the radio, or this.
+// 0, or the first failure: -1, a status of the radio, or one of these.
 constexpr int Z3_BACKUP_NO_LINK_KEY = 240;
+constexpr int Z3_BACKUP_IS_FRESH = 241;    // so nothing was written
+constexpr int Z3_BACKUP_OF_ANOTHER = 242;  // network, which a take-over may be about to install
 
-// A refresh renews only keys and counters of the stored backup, if there is one.
+// A refresh writes only what a restore would get wrong. It keeps the stored address:
+// devices report to that one, and not every radio can take it over.
 int z3_slabs_SaveNcpInfo(bool refresh);
 
 // The radio must have no network. Kind 0 raises the counter by 0x1000000, kind 1

@@ -297,7 +297,7 @@ TEST_F(Restore, ASelfRecoveryEndsWithItsOwnReport) {
     recover();
     life([&] {
         ASSERT_TRUE(wait_restart());
-        EXPECT_EQ(world()->network.network_fc, 0x2001000U) << "the archive's would be lower";
+        EXPECT_EQ(world()->network.network_fc, 0xA001000U) << "far ahead, but once";
     });
 }
 

@@ -250,12 +250,15 @@ int fault_replace_is_restoring() {
     return layer_world().is_restoring;
 }
 
-int wd_common_read(TEXT key, std::string&) {
-    return key == "lgw_nkey" ? layer_world().key_read_result : OPRT_NOT_FOUND;
+int wd_common_read(TEXT key, std::string& value) {
+    if (key != "lgw_nkey") return OPRT_NOT_FOUND;
+    value = layer_world().key_value;
+    return layer_world().key_read_result;
 }
 int wd_common_write(TEXT key, TEXT value) {
     if (key != "lgw_nkey") return 0;
     told("save", {value});
+    layer_world().key_value = value;
     return layer_world().key_write_result;
 }
 

@@ -30,7 +30,8 @@ struct LAYER_WORLD_S {
     int net_stat = 2;
     int cloud_result = 0;
     std::string cloud_answer = "{}";
-    int key_read_result = -6;  // of "lgw_nkey"
+    std::string key_value;  // of "lgw_nkey"
+    int key_read_result = -6;
     int key_write_result = 0;
     int bind_result = 0;
     int reliable_result = OPRT_RELIABLE_PASS;

@@ -9,6 +9,7 @@
 #include "rori_z3/network/firmware.h"
 #include "rori_z3/network/lock_timers.h"
 #include "rori_z3/network/services.h"
+#include "runtime/event_bus.h"
 #include "storage/rcd_db.h"
 #include "subdev/subdev_api.h"
 #include "subdev/subdev_ext_api.h"
@@ -154,6 +155,24 @@ TEST_F(LayerStart, AnOldNetworkIsOnlyAskedForAndALostAddressRecovered) {
     EXPECT_EQ(rori_z3_ncp_ver_set("1.0.10", "1.0.9"), 0);
     EXPECT_EQ(rori_z3_network_init(), 0);
     EXPECT_THAT(sent(), ElementsAre("19:0", "3:0", "1a:0"));
+}
+
+TEST_F(LayerStart, TheRecordFollowsANetworkThatIsUp) {
+    static std::atomic<int> changes;
+    ASSERT_EQ(ty_subscribe_event(EVENT_Z3_NETWORK_STO, "test", [](void*) { return ++changes, 0; }),
+              0);
+    connect();
+    add(LAMP_ID, LAMP_UDDD);
+    world_.key_read_result = 0;
+    answer_with({.netStatus = 0});
+    EXPECT_EQ(rori_z3_network_init(), 0);
+    settle();
+    EXPECT_THAT(calls(), IsEmpty()) << "the radio has lost it";
+
+    answer_with(NETWORK);
+    for (const FROM_HOST_E news : {FROM_HOST_E::stack_up, FROM_HOST_E::network_saved}) host(news);
+    EXPECT_THAT(calls(), Contains(SAVED).Times(1));
+    EXPECT_EQ(changes, 1);
 }
 
 TEST_F(LayerStart, AsksEachDeviceOnceWhenTheCloudIsThere) {

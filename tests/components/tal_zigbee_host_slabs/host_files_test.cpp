@@ -9,6 +9,7 @@
 #include "tal_zigbee_host_slabs/files/table_files.h"
 #include "tal_zigbee_host_slabs/host_config.h"
 #include "temp_dir.h"
+#include "tests/one_life.h"
 
 namespace {
 
@@ -105,20 +106,24 @@ TEST_F(HostFiles, TheNetworkAlternatesBetweenItsCopies) {
     }
 }
 
-TEST_F(HostFiles, ARestoreUnderWayDoesNotBringARemovedNetworkBack) {
-    TAL_ZG_NWK_DATA_S got, other = NETWORK;
+TEST_F(HostFiles, AHostInAnotherProcessDoesNotBringARemovedNetworkBack) {
     ASSERT_EQ(rori_gw_host_nwk_info_save_cb(NETWORK), 0);
-    ASSERT_EQ(rori_gw_host_nwk_info_restore_cb(got), 0);
+    const auto saves = [](const TAL_ZG_NWK_DATA_S& network) {
+        return in_child([&] { _exit(rori_gw_host_nwk_info_save_cb(network) != 0); }) == 0;
+    };
     ASSERT_EQ(host_network_file_remove(), 0);
-    EXPECT_EQ(rori_gw_host_nwk_info_save_cb(got), -1);
+    EXPECT_FALSE(saves(NETWORK));
     EXPECT_FALSE(has("zigbee_net_valid_flag") || has("zigbeeNetInfo.txt"));
+    EXPECT_THAT(file_text(dir / "zigbee_net_given_up"), Not(HasSubstr("CD02")));
 
+    TAL_ZG_NWK_DATA_S got, other = NETWORK;
     other.network_key[0]++;
-    EXPECT_EQ(rori_gw_host_nwk_info_save_cb(other), 0);
+    EXPECT_TRUE(saves(other));
 
-    put_file(dir / "zigbeeNetInfo.txt", NETWORK_TEXT);  // as the next take-over does
-    ASSERT_EQ(rori_gw_host_nwk_info_restore_cb(got), 0);
-    EXPECT_EQ(rori_gw_host_nwk_info_save_cb(got), 0);
+    ASSERT_EQ(host_network_file_install(NETWORK), 0);
+    ASSERT_EQ(host_network_file_read(got), 0);
+    EXPECT_EQ(got, NETWORK);
+    EXPECT_TRUE(saves(NETWORK));
 }
 
 TEST_F(HostFiles, ForcedValuesAreAbsentAtFirstAndCountOnce) {

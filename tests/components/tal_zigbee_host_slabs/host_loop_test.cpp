@@ -31,7 +31,7 @@ using TEXTS = std::vector<std::string>;
 constexpr uint16_t LAMP_NODE = 0x1A2B;
 constexpr EUI64 STRANGER = {1};
 constexpr int SOCKET = 99;
-constexpr int64_t HOUR_MS = 3'600'000;
+constexpr int64_t MINUTE_MS = 60'000, HOUR_MS = 60 * MINUTE_MS;
 
 std::deque<TY_Z3_MSG_S> waiting;
 std::multimap<uint16_t, TY_Z3_MSG_S> told;  // by port
@@ -265,7 +265,7 @@ TEST_F(HostLoop, AWindowOutlivesAResetOfTheRadio) {
     for (const char* left : {"open 140", "open 110"}) {
         pass(30'000);
         stack(ZB_NETWORK_UP);
-        EXPECT_THAT(calls(), ElementsAre(left));
+        EXPECT_THAT(calls(), Contains(left));
     }
     send(TO_HOST_E::permit_join, uint16_t{0});
     calls();
@@ -683,26 +683,82 @@ TEST_F(HostLoop, EveryRecoveryEnds) {
     EXPECT_THAT(calls(), ElementsAre("restore 0"));
 }
 
-TEST_F(HostLoop, TheBackupIsRefreshedDaily) {
-    const auto after = [](int64_t hours) {
-        pass(hours * HOUR_MS - 100);
+TEST_F(HostLoop, TheBackupFollowsTheNetwork) {
+    const auto looks_after = [](int64_t ms) {
+        pass(ms - 1);
         EXPECT_THAT(calls(), IsEmpty());
-        pass(100);
+        pass(1);
         return calls();
     };
-    rori_gw_host_nwk_info_save_cb({});
-    EXPECT_THAT(after(24), ElementsAre("save true"));
-    EXPECT_THAT(types(), ElementsAre(0x0018));
-    radio.results = {{"save", -1}};
-    EXPECT_THAT(after(24), ElementsAre("save true"));
-    radio.results = {{"save", Z3_BACKUP_NO_LINK_KEY}, {"leave", 1}};
-    EXPECT_THAT(after(12), ElementsAre("save true", "leave true"));
-    stack(ZB_NETWORK_DOWN);
-    EXPECT_THAT(after(1), IsEmpty());
+    const TEXTS look = {"save true"};
+    EXPECT_EQ(looks_after(MINUTE_MS), look) << "after the start";
+    EXPECT_THAT(types(), Contains(0x0018));
+    radio.results = {{"save", Z3_BACKUP_IS_FRESH}};
+    EXPECT_EQ(looks_after(HOUR_MS), look);
+    host_report_cbs().stack_status(0x9A);
+    pass();
+    EXPECT_EQ(calls(), look) << "the radio has changed its PAN id";
+    send(TO_HOST_E::set_channel, uint8_t{20});
+    EXPECT_EQ(calls(), look);
+    EXPECT_THAT(types(), IsEmpty());
+
+    radio.results.clear();
+    send(TO_HOST_E::set_ncp_mac, Z3_ID_S{"00000000000000cd"});
     stack(ZB_NETWORK_UP);
+    EXPECT_THAT(calls(), ElementsAre("mac", "save true")) << "it has kept its address";
+    radio.eui = "00000000000000cd";
+    stack(ZB_NETWORK_UP);
+    EXPECT_THAT(calls(), ElementsAre("save false"));
+
+    radio.results = {{"save", Z3_BACKUP_OF_ANOTHER}};
+    stack(ZB_NETWORK_UP);
+    EXPECT_EQ(looks_after(MINUTE_MS), look) << "a take-over may have begun";
+    EXPECT_THAT(looks_after(MINUTE_MS), ElementsAre("save true", "save false"));
+}
+
+TEST_F(HostLoop, ARadioWithoutAddressOrLinkKeyIsRepairedOnceADay) {
+    rori_gw_host_nwk_info_save_cb({});
+    radio.results = {{"save", Z3_BACKUP_NO_LINK_KEY}, {"leave", 1}};
+    const auto leaves_within = [](int64_t hours) {
+        pass(hours * HOUR_MS);
+        return std::ranges::count(calls(), "leave true");
+    };
+    EXPECT_EQ(leaves_within(23), 0);
+    EXPECT_EQ(leaves_within(2), 1);
     radio.eui = "0000000000000000";
     send(TO_HOST_E::mac_writable);
-    EXPECT_THAT(after(1), ElementsAre("leave true"));
+    EXPECT_EQ(leaves_within(22), 0);
+    EXPECT_EQ(leaves_within(2), 1);
+}
+
+TEST_F(HostLoop, ARadioWithoutANetworkGetsItBackUnasked) {
+    const auto restart = [] {
+        radio.state = ZB_NO_NETWORK;
+        host_operate_cbs().ncp_reset_init_flag(1);
+        pass(9999);
+        EXPECT_THAT(calls(), IsEmpty());
+        pass(1);
+        return calls();
+    };
+    EXPECT_THAT(restart(), IsEmpty()) << "there is no backup";
+    rori_gw_host_nwk_info_save_cb({});
+    radio.results = {{"restore", 1}};
+    EXPECT_THAT(restart(), ElementsAre("restore 0"));
+    for (const int minutes : {1, 2, 4, 8, 16, 32, 60, 60}) {
+        EXPECT_THAT(restart(), IsEmpty());
+        pass(minutes * MINUTE_MS - 10'001);
+        EXPECT_THAT(calls(), IsEmpty());
+        pass(1);
+        EXPECT_THAT(calls(), ElementsAre("restore 2")) << "no step of the counter more";
+    }
+    stack(ZB_NETWORK_UP);
+    restart();
+    pass(HOUR_MS);
+    EXPECT_THAT(calls(), Contains("restore 1")) << "some have heard it";
+    stack(ZB_NETWORK_UP);
+    pass(HOUR_MS);
+    calls();
+    EXPECT_THAT(restart(), ElementsAre("restore 0"));
 }
 
 // --- spoilt input

@@ -467,14 +467,36 @@ TEST_F(Backup, RaisesTheCounterByKindAndRange) {
     }
 }
 
-TEST_F(Backup, ARefreshNeverMixesTwoNetworks) {
+TEST_F(Backup, ARefreshRenewsWhatARestoreWouldGetWrong) {
+    using DATA = TAL_ZG_NWK_DATA_S;
+    ASSERT_EQ(tal_zigbee_host_set_nwk_frame_counter(0, 0x20000), 0);
     ASSERT_EQ(tal_zigbee_host_save_ncp_info(0, false), 0);
-    TAL_ZG_NWK_DATA_S former = backup();
-    former.extended_pan_id[0] ^= 1;
-    former.pan_id = 7;
-    ASSERT_EQ(host_operate_cbs().nwk_info_save(former), 0);
-    EXPECT_EQ(tal_zigbee_host_save_ncp_info(0, true), 0);
-    EXPECT_EQ(backup().pan_id, 0x1A2B);
+    const DATA saved = backup();
+    const struct {
+        const char* what;
+        void (*change)(DATA&);
+        int ret;
+    } cases[] = {
+        {"PAN id", [](DATA& d) { d.pan_id = 7; }, 0},
+        {"channel", [](DATA& d) { d.radio_channel = 26; }, 0},
+        {"key", [](DATA& d) { d.network_key[0] ^= 1; }, 0},
+        {"its sequence", [](DATA& d) { d.network_key_seq ^= 1; }, 0},
+        {"counter", [](DATA& d) { d.network_fc = 0xFFF0; }, 0},
+        {"hardly the counter", [](DATA& d) { d.network_fc = 0x18000; }, Z3_BACKUP_IS_FRESH},
+        {"address", [](DATA& d) { d.eui64[0] ^= 1; }, Z3_BACKUP_IS_FRESH},
+        {"all", [](DATA& d) { d.extended_pan_id[0] ^= 1; }, Z3_BACKUP_OF_ANOTHER},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        DATA stored = saved;
+        c.change(stored);
+        ASSERT_EQ(host_operate_cbs().nwk_info_save(stored), 0);
+        EXPECT_EQ(tal_zigbee_host_save_ncp_info(0, true), c.ret);
+        DATA expected = c.ret == 0 ? saved : stored;
+        expected.network_fc = backup().network_fc;
+        EXPECT_EQ(backup(), expected);
+        EXPECT_GE(expected.network_fc, c.ret == 0 ? saved.network_fc : stored.network_fc);
+    }
 }
 
 TEST_F(Backup, GivesANewRadioTheNetworkOrSaysWhyNot) {
@@ -487,6 +509,7 @@ TEST_F(Backup, GivesANewRadioTheNetworkOrSaysWhyNot) {
     EXPECT_EQ(backup().pan_id, 0x1A2B) << "without a file all is saved";
     ASSERT_EQ(tal_zigbee_host_set_channel(0, 20), 0);
     pass(2000, 500);
+    ASSERT_EQ(tal_zigbee_host_save_ncp_info(0, true), 0);
     const TAL_ZG_NWK_DATA_S saved = backup();
     EXPECT_EQ(saved.radio_channel, 20);
 

@@ -141,8 +141,10 @@ TEST_F(Radio, ShowsAWrongRestore) {
     const struct {
         const char *what, *key, *counter;
         bool heard, hears;
+        uint8_t channel = 15;
     } cases[] = {
         {"another key", WELL_KNOWN_KEY, "00100000", false, false},
+        {"another channel", NETWORK_KEY, "00100000", false, false, 26},
         {"an old counter", NETWORK_KEY, "01000000", true, false},
         {"right", NETWORK_KEY, "00100000", true, true},
     };
@@ -151,7 +153,9 @@ TEST_F(Radio, ShowsAWrongRestore) {
         radio_.fault(R"({"forget":true})");
         connect();
         command(0xAB, HEX("23 04") + c.counter);
-        form(c.key);
+        form(c.key, c.channel);
+        clock_pass(1000);
+        callbacks(0x24);
         radio_.press("light1");
         EXPECT_THAT(heard(), SizeIs(c.heard));
         EXPECT_THAT(ask("light1", 0x0000, READ_VERSION), SizeIs(c.hears));
