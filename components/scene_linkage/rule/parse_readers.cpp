@@ -30,7 +30,9 @@ std::optional<int64_t> rule_number(const cJSON* object, const char* name) {
 std::optional<int32_t> rule_number_text(const cJSON* object, const char* name) {
     const cJSON* text = rule_member(object, name, cJSON_String);
     if (!text) return std::nullopt;
-    const long long number = std::strtoll(text->valuestring, nullptr, 10);
+    char* end = nullptr;
+    const long long number = std::strtoll(text->valuestring, &end, 10);
+    if (end == text->valuestring) return std::nullopt;
     return int32_t(std::clamp<long long>(number, INT32_MIN, INT32_MAX));
 }
 

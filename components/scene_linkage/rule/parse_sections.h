@@ -30,7 +30,7 @@ int actions_parse(const cJSON* actions, ACTION_SET_S& out);
 
 // The member, if it is of that kind (cJSON_Array, ...); else null.
 const cJSON* rule_member(const cJSON* object, const char* name, int kind);
-// A member that is a number, or a text that begins with one. Another text is 0.
+// A member that is a number, or a text that begins with one.
 std::optional<int64_t> rule_number(const cJSON* object, const char* name);
 std::optional<int32_t> rule_number_text(const cJSON* object, const char* name);
 

@@ -87,6 +87,7 @@ TEST_F(RuleParse, RefusesWhatItCannotRun) {
         {with_condition("'entityType':13,'extraInfo':{'timeWindow':1,'isNewPIR':false}"), -1},
         {with_condition("'entityType':7,'extraInfo':{'delayTime':5}"), -1},
         {with_condition("'entityType':7,'extraInfo':{'delayTime':'-5'}"), -1},
+        {with_condition("'entityType':7,'extraInfo':{'delayTime':'five'}"), -1},
 
         {at_time("'loops':'0100000','time':'07:30'"), 0},
         {at_time("'loops':'0000000','time':'07:30'"), -1},
@@ -125,6 +126,7 @@ TEST_F(RuleParse, RefusesWhatItCannotRun) {
         {with_action("ruleTrigger", "{}"), -1},
         {with_action("delay", "{'minutes':1}"), -1},
         {with_action("delay", "{'minutes':'1','seconds':'-1'}"), -1},
+        {with_action("delay", "{'minutes':'','seconds':'ten'}"), -1},
         {with_action("toggle", "{}"), -1},
         {with_action("armedState", "{'mode':'1'}"), -1},
         {with_action("dpStepping", step + "'type':'lower'}"), 0},
