@@ -113,7 +113,7 @@ OUTCOME_S send(const DEV_IF_S& dev, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame) 
         const int ret = rori_z3_com_pro_data_down(dev.uddd, cmd, frame, dev.id);
         return {ret, ret};
     }
-    if (!rori_z3_uddd_is_std_reliable(dev.uddd))
+    if (!rori_z3_uddd_is_std_reliable(dev.uddd) || rori_z3_is_lock_in_scene(dev.uddd, cmd))
         return {rori_z3_profile_data_down(dev.uddd, cmd, frame), TRACE_ENCODER};
 
     PR_DEBUG("StdReliabe data down");

@@ -16,6 +16,7 @@
 
 #include "gw_cntl/dp_types.h"
 #include "tal_zigbee_host_slabs/host_message.h"
+#include "tal_zigbee_host_slabs/join/descriptor.h"
 
 struct Z3_CMD_S {  // exactly one is set; valid for the call
     const DP_OBJ_CMD_S* obj = nullptr;
@@ -29,6 +30,11 @@ struct Z3_CMD_S {  // exactly one is set; valid for the call
 
 // `frame` comes with its address, group and flags; the encoder fills in the rest.
 using Z3_ENCODER = int (*)(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);
+
+// A scene is made by showing it, and no door may open for that: a lock is only booked.
+inline bool rori_z3_is_lock_in_scene(uint32_t uddd, const Z3_CMD_S& cmd) {
+    return cmd.is_scene() && rori_z3_uddd_category(uddd) == Z3_CAT_LOCK;
+}
 
 int rori_z3_dev_data_down(std::string_view dev_id, const Z3_CMD_S& cmd);
 

@@ -53,6 +53,8 @@ int hand_to_lock_service(const Z3_CMD_S& cmd) {
 }  // namespace
 
 int DevDataDown_HaDoorLock(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame) {
+    const bool is_plain = rori_z3_uddd_subtype(uddd) == PLAIN_SUBTYPE;
+    if (cmd.is_scene()) return is_plain ? book_endpoint_1(cmd) : 0;
     if (rex_lock_is_encrypt_dev(uddd)) return hand_to_lock_service(cmd);
-    return rori_z3_uddd_subtype(uddd) == PLAIN_SUBTYPE ? encode(PLAIN, uddd, cmd, frame) : 0;
+    return is_plain ? encode(PLAIN, uddd, cmd, frame) : 0;
 }

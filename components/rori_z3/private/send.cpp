@@ -84,6 +84,7 @@ int rori_z3_com_pro_data_down(uint32_t uddd, const Z3_CMD_S& cmd, const TY_APS_F
         return OPRT_INVALID_PARM;
     }
     if (cmd.is_scene() && book_scene(dev_id, cmd) != 0) return OPRT_COM_ERROR;
+    if (rori_z3_is_lock_in_scene(uddd, cmd)) return 0;
 
     const bool is_numbered = rori_z3_uddd_reliable_ver(uddd) != 0;
     rori_z3_bigdata_retrans_cancel(records.size() + (is_numbered ? SEQ_BYTES : 0), cmd, dev_id);

@@ -234,6 +234,12 @@ TEST_F(Scenes, RunBehindTheCommandsBeforeThemAndHoldUpNobody) {
     EXPECT_EQ(out(), TEXTS{"0005:05 all 050003"});
 }
 
+TEST_F(Scenes, AreMadeWithoutOpeningADoor) {
+    add(DEV, LOCK);
+    EXPECT_EQ(command({on(1)}, DTT_SCT_SCENE), 0);
+    EXPECT_EQ(out(), TEXTS{});
+}
+
 TEST_F(Scenes, WhatWasNotSentIsNoScene) {
     add(DEV, STD_RELIABLE);
     world_.sends_fail = true;

@@ -85,6 +85,8 @@ TEST(Scenes, BookTheEndpointsThatTheFramesWentTo) {
     EXPECT_TRUE(world.frames.empty());
     send(0x201, {flag(1, 1)});
     EXPECT_FALSE(__get_sce_dev_ep(DEVICE));
+    EXPECT_EQ(send(0x902, {pick(101, 1)}, DTT_SCT_SCENE), SENT_S{}) << "a door opens";
+    EXPECT_TRUE(__get_sce_dev_ep(DEVICE));
 }
 
 TEST(DimmerLimits, TakeTheMissingHalfFromWhatIsKnown) {
