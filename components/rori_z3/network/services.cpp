@@ -91,20 +91,9 @@ void query(const DEV_IF_S& dev) {
     if (ret < 0) PR_ERR("rori_Z3_GetDevStatusPro_process err:%d", ret);
 }
 
-// Whether somebody would hear the answers.
-bool is_online() {
-    const bool is_installer = gw_mgr_get_engr_mode();
-    if (rori_iot_ext_get_net_stat() == (is_installer ? NET_LINK_UP : NET_CLOUD)) return true;
-    PR_TRACE("%s", is_installer ? "get_gw_nw_status is not lan valid"
-                                : "get_gw_nw_status is not wan valid");
-    return false;
-}
-
 void rori_z3_query_tick_cb() {
     STATE_S& st = state();
     if (const auto& tick = rori_reliable_trd_get_ops().tick) tick();
-    if (!is_online()) return st.query_tick.start(QUERY_TICK_MS);
-
     const DEV_IF_PTR dev = rori_iot_dev_if_traversal(st.walk);
     const bool is_asked = dev && dev->tp == DEV_TYPE_ZIGBEE && !rori_z3_uddd_is_sleepy(dev->uddd);
     std::unique_lock lock(st.mtx);

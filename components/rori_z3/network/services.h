@@ -1,8 +1,9 @@
 // What the device layer sets going once its network is up: heartbeats, the
 // cloud's requests, and two slow rounds on "z3_work".
 //
-// The first asks each device for its state, once, when the cloud is there to hear
-// it: one device on mains a second, then all by a broadcast, then the sleepers.
+// The first asks each device for its state, once, also without the cloud: rules and
+// phones need the answers. One device on mains a second, then all by a broadcast, then
+// the sleepers.
 // The second tells all devices how to report, every six hours and three minutes
 // after a join. Call from any thread.
 #pragma once

@@ -61,6 +61,7 @@ struct CONDITION_S {
     std::string parent_id;            // the device's gateway; empty: none is named
 
     bool watches_dp() const { return trig_tp <= TRIG_TP_PIR_NONE; }
+    bool operator==(const CONDITION_S&) const = default;
 };
 
 struct COND_SET_S {

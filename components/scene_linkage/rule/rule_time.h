@@ -26,6 +26,7 @@ struct TIME_POINT_S {
     uint8_t loops = 0;  // weekdays; 0: once, at `date`
     RULE_DATE_S date;
     int minute = 0;  // of the day, here and below
+    bool operator==(const TIME_POINT_S&) const = default;
 };
 
 // "timeCond"

@@ -30,6 +30,7 @@ struct DP_EXP_S {
     std::string spc_str;  // "$mode", in the place of device and DP
     DP_OPER_E oper = OPER_EQ;
     RULE_VALUE operand;
+    bool operator==(const DP_EXP_S&) const = default;
 };
 
 // Only numbers have an order: all else goes with "==" alone. Logs when it doesn't.

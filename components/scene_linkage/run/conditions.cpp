@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "home_security/home_security.h"
+#include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "scene_linkage/run/detection.h"
 #include "scene_linkage/run/multi_control.h"
@@ -12,18 +13,23 @@ namespace {
 
 // --- durations
 
-// It counts from the first report that asks for it.
-void start_duration(RULE_EXE_S& exe, size_t index) {
-    if (exe.states[index].duration) return;
-    const int64_t duration_s = exe.conditions[index].duration_s;
-    PR_DEBUG("__start_tm_duration_proc delayTime = %lld", (long long)duration_s);
-    exe.states[index].duration = rule_timer_start(exe, duration_s * 1000, [index](RULE_EXE_S& its) {
+void start_duration(RULE_EXE_S& exe, size_t index, int64_t duration_ms) {
+    exe.states[index].duration_end_ms = plat_now_ms() + duration_ms;
+    exe.states[index].duration = rule_timer_start(exe, duration_ms, [index](RULE_EXE_S& its) {
         PR_DEBUG("__scene_duration_execute_cb");
         its.states[index].duration.reset();
         its.states[index].stat = CS_READY;
         const COND_MATCH_S match = {index, nullptr};
         if (rule_detect_after(its, {&match, 1})) rule_run(its);
     });
+}
+
+// It counts from the first report that asks for it.
+void __start_tm_duration_proc(RULE_EXE_S& exe, size_t index) {
+    if (exe.states[index].duration) return;
+    const int64_t duration_s = exe.conditions[index].duration_s;
+    PR_DEBUG("__start_tm_duration_proc delayTime = %lld", (long long)duration_s);
+    start_duration(exe, index, duration_s * 1000);
 }
 
 void stop_tm_duration_proc(COND_STATE_S& state) {
@@ -43,6 +49,8 @@ Taken take_comparison(RULE_EXE_S& exe, size_t index, const cJSON* dp) {
         PR_ERR("type error tp:%d nxt->type:%d", int(cond.dp_exp.operand.index()), dp->type);
         return Taken::no;
     }
+    if (value == state.known) return Taken::no;
+    state.known.reset();
     const bool holds = dp_exp_compare(cond.dp_exp, *value);
     if (cond.trig_tp == TRIG_TP_DP_EXP) {
         cond_state_set(cond, holds, state);
@@ -50,7 +58,7 @@ Taken take_comparison(RULE_EXE_S& exe, size_t index, const cJSON* dp) {
     }
     state.stat = CS_INVALID;
     if (holds)
-        start_duration(exe, index);
+        __start_tm_duration_proc(exe, index);
     else
         stop_tm_duration_proc(state);
     PR_DEBUG("set delay time:%d seconds", int(cond.duration_s));
@@ -74,7 +82,7 @@ Taken take_presence(RULE_EXE_S& exe, size_t index, const cJSON* dp) {
         state.stat = CS_INVALID;
         stop_tm_duration_proc(state);
     } else if (state.stat == CS_INVALID) {
-        start_duration(exe, index);
+        __start_tm_duration_proc(exe, index);
     } else {
         state.stat = CS_READY;
     }
@@ -122,12 +130,11 @@ void bring_up_to_date(RULE_EXE_S& exe) {
 }
 
 // The device may have got its value before the rule came.
-void ask_engine(const CONDITION_S& cond, COND_STATE_S& state) {
-    if (cond.trig_tp != TRIG_TP_DP_EXP || !cond.parent_id.empty()) return;
-    if (state.reported || state.stat != CS_INVALID) return;
+bool was_so_before(const CONDITION_S& cond, const COND_STATE_S& state) {
+    if (cond.trig_tp != TRIG_TP_DP_EXP || state.reported || state.stat != CS_INVALID) return false;
     PR_DEBUG("GET INTO");
-    if (const auto value = dp_exp_local_value_get(cond.dp_exp.cid, cond.dp_exp.dpid))
-        cond_state_set(cond, dp_exp_compare(cond.dp_exp, *value), state);
+    const auto value = dp_exp_local_value_get(cond.dp_exp.cid, cond.dp_exp.dpid);
+    return value && dp_exp_compare(cond.dp_exp, *value);
 }
 
 bool any_is_ready(const RULE_EXE_S& exe) {
@@ -136,7 +143,8 @@ bool any_is_ready(const RULE_EXE_S& exe) {
 
 bool all_hold(RULE_EXE_S& exe) {
     for (size_t i = 0; i < exe.conditions.size(); ++i) {
-        if (exe.conditions.size() > 1) ask_engine(exe.conditions[i], exe.states[i]);
+        if (exe.conditions.size() > 1 && was_so_before(exe.conditions[i], exe.states[i]))
+            cond_state_set(exe.conditions[i], true, exe.states[i]);
         if (exe.states[i].stat != CS_INVALID) continue;
         PR_DEBUG("conditon is %d && but idx:%d is not true", int(exe.conditions.size()), int(i));
         return false;
@@ -150,12 +158,37 @@ bool is_match(RULE_EXE_S& exe, const COND_SET_S& set, std::optional<size_t> trig
     const auto is_ready = [&exe](size_t index) { return exe.states[index].stat == CS_READY; };
     if (set.match_tp == MATCH_ALL) return all_hold(exe);
     if (set.match_tp == MATCH_ANY) return trigger ? is_ready(*trigger) : any_is_ready(exe);
-    const bool result = scene_linkage_exep_holds(set.exep, is_ready);
+    const auto was_so = [&exe](size_t index) {
+        return was_so_before(exe.conditions[index], exe.states[index]);
+    };
+    const auto holds = [&](size_t index) { return is_ready(index) || was_so(index); };
+    const bool result =
+        scene_linkage_exep_holds(set.exep, holds) && !scene_linkage_exep_holds(set.exep, was_so);
     PR_DEBUG("conditon is user_define. result:%d", result);
     return result;
 }
 
+void take_over(RULE_EXE_S& exe, size_t index, const COND_STATE_S& former) {
+    COND_STATE_S& state = exe.states[index];
+    state.stat = former.stat;
+    state.reported = former.reported;
+    state.known = former.known;
+    if (former.duration) start_duration(exe, index, former.duration_end_ms - plat_now_ms());
+}
+
 }  // namespace
+
+void conditions_begin(RULE_EXE_S& exe, const RULE_EXE_S* former) {
+    for (size_t i = 0; i < exe.conditions.size(); ++i) {
+        const CONDITION_S& cond = exe.conditions[i];
+        const auto before = former ? former->conditions : std::span<const CONDITION_S>();
+        const auto same = std::ranges::find(before, cond);
+        if (same != before.end())
+            take_over(exe, i, former->states[same - before.begin()]);
+        else if (cond.trig_tp == TRIG_TP_DP_EXP && cond.strategy != STRATEGY_REPEAT)
+            exe.states[i].known = dp_exp_local_value_get(cond.dp_exp.cid, cond.dp_exp.dpid);
+    }
+}
 
 std::vector<COND_MATCH_S> conditions_take_report(RULE_EXE_S& exe, RULE_REPORT_S& report) {
     std::vector<COND_MATCH_S> matches;

@@ -18,6 +18,10 @@ struct RULE_REPORT_S {
     const ACTION_SET_S* first_group = nullptr;  // see multi_check_same
 };
 
+// The states with which a rule comes into force. `former`: the one that it replaces, or
+// null. What both ask for goes on as if nothing had happened, so a new name runs nothing.
+void conditions_begin(RULE_EXE_S& exe, const RULE_EXE_S* former);
+
 // A condition whose change may run the rule.
 struct COND_MATCH_S {
     size_t index;

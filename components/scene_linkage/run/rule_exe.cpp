@@ -4,6 +4,7 @@
 
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
+#include "scene_linkage/run/conditions.h"
 #include "scene_linkage/run/dp_detect.h"
 #include "scene_linkage/run/status_conditions.h"
 #include "scene_linkage/scene_linkage_base.h"
@@ -90,6 +91,7 @@ void rule_index_put(const SCENE_LINKAGE_PTR& rule) {
     const auto exe = std::make_shared<RULE_EXE_S>(rule);
     PR_DEBUG("add scene[%s] [%d]to scene-list.", exe->name(), rule->linkage_type);
     watch(exe);
+    conditions_begin(*exe, rule_index_find(rule->linkage_type, rule->id));
     rule_index_remove(rule->linkage_type, rule->id);
     INDEX_S& index = index_of(rule->linkage_type);
     index.by_id[rule->id] = exe;

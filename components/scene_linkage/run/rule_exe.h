@@ -24,8 +24,11 @@ enum COND_STAT_E : uint8_t {
 
 struct COND_STATE_S {
     COND_STAT_E stat = CS_INVALID;
-    bool reported = false;   // its DP was reported since the rule is in force
+    bool reported = false;  // its DP has told news since the condition is in force
+    // What its DP had at that moment. Devices repeat their state, and that is no event.
+    std::optional<RULE_VALUE> known;
     TM_MSG_HANDLE duration;  // while it has to hold a little longer
+    int64_t duration_end_ms = 0;
 };
 
 // Actions that wait behind a delay.

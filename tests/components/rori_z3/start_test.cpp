@@ -175,7 +175,7 @@ TEST_F(LayerStart, TheRecordFollowsANetworkThatIsUp) {
     EXPECT_EQ(changes, 1);
 }
 
-TEST_F(LayerStart, AsksEachDeviceOnceWhenTheCloudIsThere) {
+TEST_F(LayerStart, AsksEachDeviceOnceAlsoWithoutTheCloud) {
     start();
     add("a001000000000005", 0x01000101);  // a thermometer, which sleeps
     add("a001000000000004", 0x01000006);  // a sensor that sleeps, and answers
@@ -184,12 +184,11 @@ TEST_F(LayerStart, AsksEachDeviceOnceWhenTheCloudIsThere) {
     add(LAMP_ID, LAMP_UDDD);
     world_.net_stat = 1;
     ASSERT_EQ(rori_z3_dev_layer_start(), 0);
-    pass_s(3);
+    settle();
     EXPECT_THAT(sent(), ElementsAre("2:0"));
     EXPECT_THAT(calls(), ElementsAre("heartbeat 210 mains", "heartbeat 210 mains",
                                      "heartbeat 43200 low", "heartbeat 43200 low"));
 
-    world_.net_stat = 2;
     pass_s(1);
     EXPECT_THAT(calls(), ElementsAre("query a001000000000001"));
     rori_z3_query_init_data_ok(LAMP_ID);

@@ -30,6 +30,7 @@ TEST_F(RuleConditions, ReportsRunRules) {
         uint8_t form = 0;
     };
     const std::string c_is_on = when("c", "'$dp1','==',true");
+    const std::string c_was_on = when("c", "'$dp2','==',true");
     const struct {
         const char* what;
         TEXTS conditions;
@@ -37,8 +38,15 @@ TEST_F(RuleConditions, ReportsRunRules) {
         std::string more = "";
     } cases[] = {
         {"a value from before the rule counts, but runs nothing",
-         {DOOR_OPENS, when("c", "'$dp2','==',true")},
-         {{"a", "{'1':true}", 1}}},
+         {DOOR_OPENS, c_was_on},
+         {{"c", "{'2':true}", 0}, {"a", "{'1':true}", 1}}},
+        {"also in an expression",
+         {DOOR_OPENS, c_was_on},
+         {{"c", "{'2':true}", 0}, {"a", "{'1':true}", 1}},
+         "'matchType':3,'expr':'c1 && c2'"},
+        {"it runs the rule when it comes anew",
+         {c_was_on},
+         {{"c", "{'2':true}", 0}, {"c", "{'2':false}", 0}, {"c", "{'2':true}", 1}}},
         {"edge",
          {DOOR_OPENS},
          {{"a", "{'2':true,'1':true}", 1},
@@ -53,6 +61,9 @@ TEST_F(RuleConditions, ReportsRunRules) {
         {"a range is judged by the new value at both ends",
          {when("a", "'$dp3','>',20", REPEAT), when("a", "'$dp3','<',30", REPEAT)},
          {{"a", "{'3':35}", 0}, {"a", "{'3':15}", 0}, {"a", "{'3':20}", 0}, {"a", "{'3':29}", 1}}},
+        {"a number that differs is news, although it held before",
+         {when("a", "'$dp3','>',20")},
+         {{"a", "{'3':29}", 0}, {"a", "{'3':30}", 1}}},
         {"so are two DPs of one report",
          {DOOR_OPENS, when("a", "'$dp2','==',true")},
          {{"a", "{'1':true,'2':false}", 0},
@@ -95,7 +106,8 @@ TEST_F(RuleConditions, ReportsRunRules) {
          {{"gw1", "{'1':true}", 1}}},
         {"in an expression only what is new holds",
          {DOOR_OPENS, c_is_on},
-         {{"a", "{'1':true}", 0},
+         {{"c", "{'1':false}", 0},
+          {"a", "{'1':true}", 0},
           {"c", "{'1':true}", 1},
           {"c", "{'1':false}", 0},
           {"c", "{'1':true}", 0}},
@@ -118,12 +130,15 @@ TEST_F(RuleConditions, ReportsRunRules) {
     };
     report("c", "{'2':true}");
     for (const auto& c : cases) {
-        put(rule("r", c.conditions, {LIGHT_ON}, c.more));
+        report("a", "{'1':false}");
+        const std::string id = "r" + std::to_string(&c - cases);
+        put(rule(id, c.conditions, {LIGHT_ON}, c.more));
         for (size_t i = 0; i < c.steps.size(); ++i) {
             report(c.steps[i].dev_id, c.steps[i].dps, c.steps[i].form);
             pass(2000, 1000);
             EXPECT_EQ(commands().size(), c.steps[i].runs) << c.what << ", report " << i;
         }
+        ASSERT_EQ(scene_linkage_rule_delete_single(id, LINKAGE_OWN), 0);
     }
 }
 

@@ -25,6 +25,7 @@ std::string at(const std::string& point) {
 }
 
 bool door_runs(const std::string& more) {
+    report("a", "{'1':false}");
     put(rule("r", {DOOR_OPENS}, {LIGHT_ON}, more));
     report("a", "{'1':true}");
     return !commands().empty();
@@ -91,6 +92,14 @@ TEST_F(RuleTime, APointInTimeRunsOnceInItsMinute) {
              "'timeCond':{'loops':127,'sTm':'11:00','eTm':'12:01'}"));
     put(rule("once", {at("'loops':'0000000','date':'20250616','time':'12:02'")},
              {set("c", "{'1':true}")}));
+    const std::string morning = at("'loops':'1111111','time':'08:00'");
+    put(rule("daily", {morning}, {LIGHT_ON}));
+    uni_time_set(SUNDAY_NOON - 4 * HOUR, true);
+    pass(20'000, 20'000);
+    put(rule("daily", {morning}, {LIGHT_ON}, "'name':'breakfast'"));  // within its minute
+    pass(20'000, 20'000);
+    EXPECT_THAT(commands(), ElementsAre(LIT));
+
     const auto around_noon = [](TIME_S days) {
         uni_time_set(SUNDAY_NOON + days * DAY, true);
         pass(200'000, 20'000);
@@ -112,15 +121,18 @@ TEST_F(RuleTime, APointInTimeComesOnceADayAlsoWhenTheClocksChange) {
     }
 }
 
-const std::string OPEN_FOR_10_S =
-    rule("r", {when("a", "'$dp1','==',true", "'entityType':13,'extraInfo':{'timeWindow':10}")},
-         {LIGHT_ON});
+std::string open_for_10_s(const std::string& name = "") {
+    return rule("r",
+                {when("a", "'$dp1','==',true", "'entityType':13,'extraInfo':{'timeWindow':10}")},
+                {LIGHT_ON}, "'name':'" + name + "'");
+}
 
 TEST_F(RuleTime, ADurationCountsFromTheFirstReportUntilAContraryOne) {
-    put(OPEN_FOR_10_S);
+    put(open_for_10_s());
     report("a", "{'1':true}");
     pass(5000, 1000);
     report("a", "{'1':true}");
+    put(open_for_10_s("renamed"));
     pass(4000, 1000);
     EXPECT_THAT(commands(), IsEmpty());
     pass(1000, 1000);
@@ -145,7 +157,7 @@ TEST_F(RuleTime, ADurationCountsFromTheFirstReportUntilAContraryOne) {
 }
 
 TEST_F(RuleTime, AContraryReportStopsAnExpiryThatWaitsBehindIt) {
-    put(OPEN_FOR_10_S);
+    put(open_for_10_s());
     report("a", "{'1':true}");
     std::promise<void> go;
     ASSERT_EQ(scene_linkage_post([wait = go.get_future().share()] { wait.wait(); }), 0);
