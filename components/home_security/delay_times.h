@@ -17,6 +17,7 @@
 #include <string>
 
 #include "home_security/home_security.h"
+#include "runtime/gw_thread_pool.h"
 
 // The cloud's settings replace all; those of a rule are merged in and uploaded soon.
 // -2 unless they are one or two armed modes with their seconds; -1: set, but not stored.

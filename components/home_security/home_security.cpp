@@ -12,7 +12,9 @@
 #include "home_security/security_report.h"
 #include "home_security/security_turn.h"
 #include "runtime/json_ptr.h"
+#include "runtime/listeners.h"
 #include "runtime/log_call.h"
+#include "runtime/own_queue.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_random.h"
 #include "runtime/uni_text.h"
@@ -23,7 +25,7 @@ namespace {
 
 constexpr char VERSION[] = "1.0.1";
 constexpr uint32_t FIRST_SYNC_MS = 100;
-constexpr int64_t REWRITE_MS = 1000;
+constexpr int64_t RETRY_MS = 1000;
 
 // What the disk has still to get.
 struct UNSAVED_S {
@@ -39,6 +41,8 @@ struct SHOWN_S {
     bool is_arming = false;
     int alarm_status = 0;
     int alarm_delay = ALARM_DELAY_IDLE;
+    int64_t alarm_delay_end_ms = 0;
+    uint32_t alarms_ended = 0;
 };
 
 void on_timer();
@@ -58,11 +62,11 @@ struct STATE_S {
     std::mutex change_mtx;  // one turn: the event, its writes, its reports; before `mtx`
     SECURITY_S security;
     std::optional<UNSAVED_S> unsaved;
-    GW_THRD_POOL_HDL delay_pool = nullptr;
-    TM_MSG_HANDLE delay_timer;  // the rule's
 
     std::mutex mtx;  // guards `shown`
     SHOWN_S shown;
+
+    Listener<std::function<void()>> alarm_end;
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -75,8 +79,9 @@ STATE_S& state() {
 
 void show(STATE_S& st) {
     const SECURITY_S& now = st.security;
-    SHOWN_S shown = {now.mode, now.ignored, now.arm_countdown.has_value(), now.alarm_status,
-                     now.alarm_delay};
+    SHOWN_S shown = {now.mode,         now.ignored,     now.arm_countdown.has_value(),
+                     now.alarm_status, now.alarm_delay, now.alarm_delay_end_ms,
+                     now.alarms_ended};
     const std::lock_guard lock(st.mtx);
     std::swap(st.shown, shown);
 }
@@ -103,7 +108,7 @@ void load(STATE_S& st) {
 }
 
 void note_unsaved(STATE_S& st, const SECURITY_STEP_S& step) {
-    if (!step.write_mode) return;
+    if (!step.write_mode && !step.write_ignored) return;
     const SECURITY_S& security = st.security;
     UNSAVED_S unsaved = {{security.mode, security.default_delay_s, security.sid}, {}};
     // An unread record may have a list that belongs to it.
@@ -119,19 +124,8 @@ int save_if_due(STATE_S& st) {
     if (ret == 0)
         st.unsaved.reset();
     else
-        st.unsaved->due_ms = plat_now_ms() + REWRITE_MS;
+        st.unsaved->due_ms = plat_now_ms() + RETRY_MS;
     return ret;
-}
-
-// Released, not stopped: that also drops a run that waits in the rule worker's queue.
-void release_delay_timer(STATE_S& st) {
-    const TM_MSG_HANDLE timer = std::exchange(st.delay_timer, nullptr);
-    if (!timer)
-        PR_DEBUG("Alarm delay time has stop.");
-    else if (const int ret = gw_thread_pool_release_tm_msg(st.delay_pool, timer); ret != 0)
-        PR_ERR("sys_delete_timer error:%d.", ret);
-    else
-        PR_DEBUG("stop alarm delay time success.");
 }
 
 // A run that comes too early, or for nothing, does no harm.
@@ -146,13 +140,36 @@ void set_timer(const STATE_S& st) {
 
 // --- with no lock held
 
+std::optional<std::vector<std::string>> ask_rules(const std::string& mode) {
+    std::vector<std::string> dev_ids;
+    if (security_ask_rules(mode, dev_ids) != 0) return std::nullopt;  // logged
+    return dev_ids;
+}
+
+// The mode whose time to leave is over.
+std::optional<std::string> mode_to_arm(STATE_S& st) {
+    const std::lock_guard turn(st.change_mtx);
+    const SECURITY_S& now = st.security;
+    if (!now.arm_countdown || now.arm_countdown->end_ms > plat_now_ms()) return std::nullopt;
+    return now.mode;
+}
+
+void do_what_is_due() {
+    std::optional<SECURITY_OPEN_S> open;
+    if (const auto mode = mode_to_arm(state())) open = SECURITY_OPEN_S{*mode, ask_rules(*mode)};
+    (void)security_turn([&](SecurityEvent& event) { event.time_passes(open); });  // not repeated
+}
+
 void on_timer() {
-    (void)security_turn([](SecurityEvent& event) { event.time_passes(); });  // not repeated
+    if (security_post(do_what_is_due) == 0) return;
+    const STATE_S& st = state();
+    LOG_CALL(gw_thread_pool_start_tm_msg(st.worker, st.timer, RETRY_MS, TIMER_ONCE));
 }
 
 // A gateway that is alone in its home has nobody to tell.
 void tell_others(const SECURITY_STEP_S& step) {
     for (const SECURITY_HOOK_CALL& call : step.hooks) call();
+    if (step.end_alarm) state().alarm_end.tell();
     if (step.share_alarm) (void)lan_alarm_state_set(*step.share_alarm);
     if (step.share_mode) (void)lan_security_mode_set(*step.share_mode);
 }
@@ -220,13 +237,9 @@ int __lan_security_mode_apply(const LAN_SECURITY_MODE_S& told) {
 }
 
 int __lan_security_alarm_apply(const LAN_SECURITY_ALARM_S& told) {
-    const int own = home_security_get_alarm_status();
     PR_DEBUG("lan_alarm:%d, lan_delay:%d, home_security_if->alarm_status:%d.", told.alarm,
-             told.delay, own);
-    if (told.alarm != 0 || own != 0)
-        return home_secruity_set_alarm_status(told.alarm, SECURITY_FROM_CLUSTER);
-    PR_DEBUG("cur alarm status is disalarm, no need sync.");
-    return 0;
+             told.delay, home_security_get_alarm_status());
+    return home_secruity_set_alarm_status(told.alarm, SECURITY_FROM_CLUSTER);
 }
 
 // The application learns the mode that the home starts in.
@@ -251,7 +264,6 @@ int security_turn(const std::function<void(SecurityEvent&)>& happen) {
     happen(event);
     const SECURITY_STEP_S& step = event.step;
 
-    if (step.stop_alarm_delay) release_delay_timer(st);
     show(st);
     note_unsaved(st, step);
     (void)save_if_due(st);  // repeated; the mode holds meanwhile
@@ -262,6 +274,11 @@ int security_turn(const std::function<void(SecurityEvent&)>& happen) {
 
     tell_others(step);
     return ret;
+}
+
+int security_post(std::function<void()> work) {
+    static auto* queue = new OwnQueue("home_secu");
+    return queue->post(std::move(work));
 }
 
 int security_ask_rules(std::string_view mode, std::vector<std::string>& dev_ids) {
@@ -308,8 +325,7 @@ int home_security_clear_save_data() {
 
     STATE_S& st = state();
     const std::lock_guard turn(st.change_mtx);
-    release_delay_timer(st);
-    st.security = {};
+    st.security = {.alarms_ended = st.security.alarms_ended + 1};
     show(st);
     st.loaded = true;
     st.unsaved = {.record = {}, .ignored = std::vector<std::string>()};
@@ -323,10 +339,10 @@ int home_security_clear_save_data() {
 int home_security_mode_set(const SECURITY_MODE_CMD_S& cmd) {
     if (!is_valid_mode(cmd.mode)) return OPRT_INVALID_PARM;
     std::optional<uint32_t> delay_s;
-    std::vector<std::string> ignored;
+    std::optional<std::vector<std::string>> ignored;
     if (cmd.mode != SECURITY_DISARMED) {
         delay_s = delay_times_get(cmd.mode);
-        (void)security_ask_rules(cmd.mode, ignored);  // else nobody is ignored
+        ignored = ask_rules(cmd.mode);
     }
     // The mode holds, whether the cloud hears of it or not.
     (void)security_turn(
@@ -404,6 +420,14 @@ int home_security_alarm_dev_new(std::string_view dev_id, const cJSON* dp, int fl
     return 0;
 }
 
+uint32_t home_security_alarms_ended() {
+    return ask(&SHOWN_S::alarms_ended);
+}
+
+void home_security_set_alarm_end_cb(std::function<void()> tell) {
+    state().alarm_end.set(std::move(tell));
+}
+
 // --- the delay of an alarm rule
 
 int home_security_get_alarm_delay_status() {
@@ -412,19 +436,18 @@ int home_security_get_alarm_delay_status() {
     return status;
 }
 
-int home_security_alarm_delay_start(GW_THRD_POOL_HDL pool, uint64_t delay_ms, TM_MSG_HANDLE timer,
-                                    std::string_view mode) {
+int home_security_alarm_delay_start(int64_t delay_ms, std::string_view mode) {
     int ret = OPRT_COM_ERROR;
     (void)security_turn([&](SecurityEvent& event) {
         if (!event.may_start_alarm_delay(mode)) return;
-        STATE_S& st = state();
-        st.delay_pool = pool;
-        st.delay_timer = std::move(timer);
-        ret = gw_thread_pool_start_tm_msg(pool, st.delay_timer, delay_ms, TIMER_ONCE);
-        if (ret != 0) PR_ERR("sys_start_timer error:%d, alarm time error.", ret);
-        event.start_alarm_delay(uint32_t(delay_ms / 1000), ret == 0);
+        event.start_alarm_delay(delay_ms);
+        ret = 0;
     });
     return ret;
+}
+
+int64_t home_security_alarm_delay_left_ms() {
+    return std::max<int64_t>(ask(&SHOWN_S::alarm_delay_end_ms) - plat_now_ms(), 0);
 }
 
 void home_security_alarm_delay_stop() {

@@ -18,10 +18,10 @@
 #include <cjson/cJSON.h>
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 
-#include "runtime/gw_thread_pool.h"
 #include "svc_gw_base/needs.h"
 
 constexpr size_t SECURITY_MODE_LEN = 31;  // the longest mode
@@ -63,13 +63,18 @@ std::string home_security_get_mode();
 int home_security_get_alarm_info(HOME_SECURITY_ALARM_INFO_S& info);
 
 // 1 for all devices during the arm delay, and afterwards for those that would have
-// raised the alarm at the moment of arming.
+// raised the alarm at its end.
 int home_security_is_ignore_device(std::string_view dev_id);
 
 // --- the alarm
 
 int home_security_get_alarm_status();  // 1: it sounds
 int home_secruity_set_alarm_status(int status, SECURITY_FROM_E from);
+
+// Each disarm and each cancel raises the number, and then calls back: what alarm rules have
+// begun before ends. No lock is held, and nothing waits for the callback's sake.
+uint32_t home_security_alarms_ended();
+void home_security_set_alarm_end_cb(std::function<void()> tell);
 
 // Notes a cause for the alarm's report. `dp` is a member of a report's "dps", or null.
 int home_security_alarm_dev_new(std::string_view dev_id, const cJSON* dp, int flag);
@@ -79,20 +84,17 @@ int home_security_alarm_dev_new(std::string_view dev_id, const cJSON* dp, int fl
 enum ALARM_DELAY_E : int {
     ALARM_DELAY_IDLE = 0,
     ALARM_DELAY_RUNNING = 1,
-    ALARM_DELAY_OVER = 2,  // until the home is disarmed or the alarm cancelled
+    ALARM_DELAY_OVER = 2,  // until the home is armed or disarmed, or the alarm cancelled
 };
 int home_security_get_alarm_delay_status();
 
-// Starts the timer, once, and keeps it; a disarm or a cancel releases it. `mode` is
-// the one that the rule has asked for, if any. -1, and nothing starts: the delay is
-// not idle, or the home has left that mode meanwhile.
-int home_security_alarm_delay_start(GW_THRD_POOL_HDL pool, uint64_t delay_ms, TM_MSG_HANDLE timer,
-                                    std::string_view mode = {});
+// Starts it with its countdown; the rules time their actions themselves. `mode` is the
+// one that the rule has asked for, if any. -1, and nothing starts: the delay is not idle,
+// or the home has left that mode meanwhile.
+int home_security_alarm_delay_start(int64_t delay_ms, std::string_view mode = {});
+int64_t home_security_alarm_delay_left_ms();  // while it runs
 void home_security_alarm_delay_stop();
-
-// -1: OVER follows only RUNNING. So the timer's callback sets OVER first, and runs
-// its actions only on 0: else a disarm was faster.
-int home_security_set_alarm_delay_status(int status);
+int home_security_set_alarm_delay_status(int status);  // -1: OVER follows only RUNNING
 
 // --- the flag of earlier versions: whether the cloud is told of an alarm system
 

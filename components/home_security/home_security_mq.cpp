@@ -10,7 +10,6 @@
 #include "runtime/json_find.h"
 #include "runtime/json_ptr.h"
 #include "runtime/log_call.h"
-#include "runtime/own_queue.h"
 #include "runtime/uni_text.h"
 #include "svc_rori_cloud/mqc_app.h"
 
@@ -125,12 +124,9 @@ constexpr COMMAND_S COMMANDS[] = {
 
 // --- the ways in
 
-// Arming waits for the rule worker, which pauses after each of its actions. The shared
-// temporary threads may all wait for the cloud, and a disarming must not.
 int queue_command(cJSON* message) {
-    static auto* queue = new OwnQueue("home_secu");
     const std::shared_ptr<cJSON> own(cJSON_Duplicate(message, true), cJSON_Delete);
-    return queue->post([own] { (void)__home_security_mq_cb(own.get()); });  // logs
+    return security_post([own] { (void)__home_security_mq_cb(own.get()); });  // logs
 }
 
 int __home_security_net_mode_req_cb(cJSON*) {

@@ -62,7 +62,12 @@ std::vector<std::string> security_ignored_read() {
 
 int security_records_write(const SECURITY_RECORD_S& record,
                            const std::optional<std::vector<std::string>>& ignored) {
-    if (const int ret = ignored ? security_key_delete(IGNORED_KEY) : 0; ret != 0) {
+    // No power cut may leave a list beside a mode that it isn't for, or a mode without its list.
+    SECURITY_RECORD_S stored;
+    const bool is_same_mode =
+        wd_gw_home_security_if_read(stored) == 0 && stored.mode == record.mode;
+    const bool is_over = ignored && (!is_same_mode || ignored->empty());
+    if (const int ret = is_over ? security_key_delete(IGNORED_KEY) : 0; ret != 0) {
         PR_ERR("__clear_ignore_device_list error.");
         return ret;
     }

@@ -85,13 +85,15 @@ std::optional<int64_t> security_next_ms(const SECURITY_S& state) {
         if (countdown)
             next_ms = std::min({next_ms.value_or(INT64_MAX), countdown->end_ms,
                                 countdown->second_report_ms.value_or(INT64_MAX)});
+    if (state.alarm_delay == ALARM_DELAY_RUNNING)
+        next_ms = std::min(next_ms.value_or(INT64_MAX), state.alarm_delay_end_ms);
     return next_ms;
 }
 
 // --- the mode
 
 void SecurityEvent::set_mode(const SECURITY_MODE_CMD_S& cmd, std::optional<uint32_t> delay_s,
-                             std::vector<std::string> ignored) {
+                             std::optional<std::vector<std::string>> ignored) {
     const std::string sid = cmd.sid.substr(0, SID_LEN);
     const bool is_same = cmd.mode == st_.mode;
     if (cmd.from != SECURITY_FROM_CLOUD && is_same && !sid.empty() && sid == st_.sid) {
@@ -114,7 +116,7 @@ void SecurityEvent::set_mode(const SECURITY_MODE_CMD_S& cmd, std::optional<uint3
     step.write_mode = true;
 
     if (is_same) {
-        repeat_mode(cmd);
+        repeat_mode(cmd, ignored);
     } else if (cmd.mode == SECURITY_DISARMED) {
         end_alarm(cmd.from);
         disarm(cmd.tid);
@@ -125,8 +127,8 @@ void SecurityEvent::set_mode(const SECURITY_MODE_CMD_S& cmd, std::optional<uint3
                 countdown_left_s(st_.alarm_countdown, now_.ms));
     } else {
         if (!delay_s) PR_ERR("Enable def time:%d.", st_.default_delay_s);
-        const uint32_t left_s =
-            arm(cmd, delay_s.value_or(std::max(st_.default_delay_s, 0)), std::move(ignored));
+        const uint32_t left_s = arm(cmd, delay_s.value_or(std::max(st_.default_delay_s, 0)),
+                                    std::move(ignored).value_or(std::vector<std::string>()));
         tell(hook_mode(st_.mode, left_s, true));
         if (left_s == 0) tell(hook_stage(STAGE_ARMED));
     }
@@ -160,11 +162,17 @@ void SecurityEvent::take_sender(const std::string& sid, const std::string& origi
     st_.origin = origin;
 }
 
-void SecurityEvent::repeat_mode(const SECURITY_MODE_CMD_S& cmd) {
+void SecurityEvent::repeat_mode(const SECURITY_MODE_CMD_S& cmd,
+                                const std::optional<std::vector<std::string>>& open) {
     PR_WARN("The same of mode.alarm_status:%d.", st_.alarm_status);
     const bool is_disarmed = st_.mode == SECURITY_DISARMED;
     if (st_.alarm_status == 1 || is_disarmed) tell(hook_mode(st_.mode, 0, true));
-    if (!is_disarmed) return;
+    if (!is_disarmed) {
+        // Never a longer one: whoever has broken in may have left a door open.
+        std::vector<std::string> left = st_.ignored;
+        if (open) std::erase_if(left, [&](auto& id) { return !std::ranges::count(*open, id); });
+        return correct_ignored(std::move(left));
+    }
     // Some alarms, such as smoke, come in a disarmed home too.
     const bool is_under_way = st_.alarm_status != 0 || is_alarm_pending();
     end_alarm(cmd.from);
@@ -174,6 +182,7 @@ void SecurityEvent::repeat_mode(const SECURITY_MODE_CMD_S& cmd) {
 // The seconds until the mode takes effect.
 uint32_t SecurityEvent::arm(const SECURITY_MODE_CMD_S& cmd, uint32_t delay_s,
                             std::vector<std::string> ignored) {
+    set_alarm_delay(ALARM_DELAY_IDLE);
     st_.ignored = std::move(ignored);
     step.write_ignored = true;
     if (cmd.from == SECURITY_FROM_RULE && !st_.ignored.empty()) tell(hook_stage(STAGE_IGNORED));
@@ -190,6 +199,12 @@ uint32_t SecurityEvent::arm(const SECURITY_MODE_CMD_S& cmd, uint32_t delay_s,
     st_.arm_countdown = countdown_of(delay_s, now_.ms);
     report(report_enable_countdown(st_, now_));
     return delay_s;
+}
+
+void SecurityEvent::correct_ignored(std::vector<std::string> dev_ids) {
+    if (dev_ids == st_.ignored) return;
+    st_.ignored = std::move(dev_ids);
+    step.write_ignored = true;
 }
 
 void SecurityEvent::stop_arm_delay(std::string_view tid) {
@@ -210,10 +225,15 @@ void SecurityEvent::disarm(std::string_view tid) {
     step.write_ignored = true;
 }
 
-void SecurityEvent::time_passes() {
-    const DUE_E arming = take_due(st_.arm_countdown, now_.ms);
+void SecurityEvent::time_passes(const std::optional<SECURITY_OPEN_S>& open) {
+    if (st_.alarm_delay == ALARM_DELAY_RUNNING && st_.alarm_delay_end_ms <= now_.ms)
+        set_alarm_delay(ALARM_DELAY_OVER);
+
+    const bool is_unasked = !open && st_.arm_countdown && st_.arm_countdown->end_ms <= now_.ms;
+    const DUE_E arming = is_unasked ? DUE_E::nothing : take_due(st_.arm_countdown, now_.ms);
     if (arming == DUE_E::end) {
         PR_DEBUG("Security time out.");
+        if (open->dev_ids && open->mode == st_.mode) correct_ignored(*open->dev_ids);
         tell(hook_stage(STAGE_ARMED));
         report_state("");
     }
@@ -262,7 +282,8 @@ void SecurityEvent::set_alarm_status(int status, SECURITY_FROM_E from) {
         PR_DEBUG("cmd_from sdk, no need handle again.");
         return;
     }
-    if (status == 0 && st_.alarm_status != 0) {
+    if (status == 0 && st_.alarm_status == 0) return end_pending_alarm(from);
+    if (status == 0) {
         end_alarm(from);
         if (st_.arm_countdown) {  // it ends here
             st_.arm_countdown.reset();
@@ -290,8 +311,10 @@ void SecurityEvent::report_alarm_cause(SECURITY_FROM_E from) {
     st_.alarm_devs.clear();
 }
 
-// The status, and what would have been its causes; timers go on.
+// The status, what would have been its causes, and what rules do for it; timers go on.
 void SecurityEvent::end_alarm(SECURITY_FROM_E from) {
+    ++st_.alarms_ended;
+    step.end_alarm = true;
     if (std::exchange(st_.alarm_status, 0) != 0) {
         PR_DEBUG("status:%d, cmd_from:%d.", 0, from);
         tell(hook_alarm(0, st_.alarm_info));
@@ -305,15 +328,19 @@ bool SecurityEvent::is_alarm_pending() const {
     return st_.alarm_countdown || st_.alarm_delay != ALARM_DELAY_IDLE;
 }
 
-void SecurityEvent::cancel_alarm(std::string_view uid, std::string_view tid) {
-    tell(hook_cancel());
-    if (st_.alarm_status != 0) {
-        set_alarm_status(0, SECURITY_FROM_CLOUD);
-    } else if (is_alarm_pending()) {  // whoever is leaving keeps the arm delay
+// Whoever is leaving keeps the arm delay.
+void SecurityEvent::end_pending_alarm(SECURITY_FROM_E from) {
+    if (is_alarm_pending()) {
         stop_alarm_delay();
         set_alarm_delay(ALARM_DELAY_IDLE);
     }
-    end_alarm(SECURITY_FROM_CLOUD);
+    end_alarm(from);
+}
+
+void SecurityEvent::cancel_alarm(std::string_view uid, std::string_view tid) {
+    tell(hook_cancel());
+    set_alarm_status(0, SECURITY_FROM_CLOUD);
+    step.share_alarm = {.alarm = 0};  // a rule of another gateway may have begun one by itself
     report(report_alarm_state(st_, uid, tid));
 }
 
@@ -336,16 +363,15 @@ bool SecurityEvent::may_start_alarm_delay(std::string_view mode) const {
            (mode.empty() || (mode == st_.mode && !st_.arm_countdown));
 }
 
-void SecurityEvent::start_alarm_delay(uint32_t seconds, bool has_timer) {
-    if (has_timer) {
-        set_alarm_delay(ALARM_DELAY_RUNNING);
-        tell(hook_stage(STAGE_ALARM_DELAY, seconds));
-    }
+void SecurityEvent::start_alarm_delay(int64_t delay_ms) {
+    const auto seconds = uint32_t(delay_ms / SECOND_MS);
+    st_.alarm_delay_end_ms = now_.ms + delay_ms;
+    set_alarm_delay(ALARM_DELAY_RUNNING);
+    tell(hook_stage(STAGE_ALARM_DELAY, seconds));
     start_alarm_countdown(seconds);
 }
 
 void SecurityEvent::stop_alarm_delay() {
-    step.stop_alarm_delay = true;
     PR_DEBUG("stop countdown.");
     st_.alarm_countdown.reset();
     report(report_alarm_countdown(st_, now_));

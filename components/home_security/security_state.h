@@ -8,7 +8,8 @@
 //   the alarm   off -> on, by the cloud (at once or after an alarm countdown) or the cluster
 //
 // Mode "0" and a cancel end the delay, the countdown and the alarm; a cancel keeps
-// the mode. A mode that is set during the alarm countdown starts no arm delay.
+// the mode. An arming begins with a new delay. A mode that is set during the alarm
+// countdown starts no arm delay.
 //
 // A countdown is reported at its start, a second later, and at its end.
 #pragma once
@@ -60,6 +61,8 @@ struct SECURITY_S {
     std::string arm_tid;  // of the command that started it
 
     int alarm_delay = ALARM_DELAY_IDLE;
+    int64_t alarm_delay_end_ms = 0;
+    uint32_t alarms_ended = 0;  // raised by each disarm and each cancel
     std::optional<COUNTDOWN_S> alarm_countdown;
     int alarm_status = 0;
     std::vector<ALARM_DEV_S> alarm_devs;  // this and the info: until they are reported
@@ -74,11 +77,11 @@ struct SECURITY_REPORT_S {
 
 // What an event asks for, in this order.
 struct SECURITY_STEP_S {
-    bool stop_alarm_delay = false;  // the rule's timer
     bool write_mode = false;
     bool write_ignored = false;
     std::vector<SECURITY_REPORT_S> reports;
     std::vector<SECURITY_HOOK_CALL> hooks;
+    bool end_alarm = false;  // the rules have to
     std::optional<LAN_SECURITY_ALARM_S> share_alarm;
     std::optional<LAN_SECURITY_MODE_S> share_mode;
 };
@@ -91,15 +94,23 @@ struct SECURITY_ENTER_CMD_S {
     std::optional<std::string> is_sync = {};  // none: as the last one said
 };
 
+// What the rules say at the end of the time to leave.
+struct SECURITY_OPEN_S {
+    std::string mode;                                 // for which they were asked
+    std::optional<std::vector<std::string>> dev_ids;  // that are open; none: they can't say
+};
+
 // One event, applied to the state that it borrows.
 class SecurityEvent final {
 public:
     SecurityEvent(SECURITY_S& state, SECURITY_TIME_S now) : st_(state), now_(now) {}
 
     // `delay_s` and `ignored` are those of the new mode; without a delay, the default.
+    // None ignored: the rules didn't answer.
     void set_mode(const SECURITY_MODE_CMD_S& cmd, std::optional<uint32_t> delay_s,
-                  std::vector<std::string> ignored);
-    void time_passes();  // due at security_next_ms
+                  std::optional<std::vector<std::string>> ignored);
+    // Due at security_next_ms. The time to leave ends only with an answer of the rules.
+    void time_passes(const std::optional<SECURITY_OPEN_S>& open);
 
     void enter_alarm(const SECURITY_ENTER_CMD_S& cmd);
     void set_alarm_status(int status, SECURITY_FROM_E from);
@@ -107,7 +118,7 @@ public:
     void add_alarm_dev(ALARM_DEV_S dev);
 
     bool may_start_alarm_delay(std::string_view mode) const;
-    void start_alarm_delay(uint32_t seconds, bool has_timer);
+    void start_alarm_delay(int64_t delay_ms);
     void stop_alarm_delay();
     bool set_alarm_delay(int status);  // false: no such move
 
@@ -120,12 +131,15 @@ public:
 private:
     bool is_filtered(const std::string& sid);
     void take_sender(const std::string& sid, const std::string& origin);
-    void repeat_mode(const SECURITY_MODE_CMD_S& cmd);
+    void repeat_mode(const SECURITY_MODE_CMD_S& cmd,
+                     const std::optional<std::vector<std::string>>& open);
     uint32_t arm(const SECURITY_MODE_CMD_S& cmd, uint32_t delay_s,
                  std::vector<std::string> ignored);
+    void correct_ignored(std::vector<std::string> dev_ids);
     void stop_arm_delay(std::string_view tid);
     void disarm(std::string_view tid);
     void end_alarm(SECURITY_FROM_E from);
+    void end_pending_alarm(SECURITY_FROM_E from);
     bool is_alarm_pending() const;
 
     void start_alarm_countdown(uint32_t seconds);

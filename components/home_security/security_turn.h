@@ -1,4 +1,5 @@
-// How the files of this folder reach the gateway's state; home_security.cpp has it.
+// How the files of this folder reach the gateway's state and its thread;
+// home_security.cpp has them.
 #pragma once
 
 #include <functional>
@@ -7,6 +8,10 @@
 #include <vector>
 
 #include "home_security/security_state.h"
+
+// For all that asks the rules: their worker pauses after each of its actions. The shared
+// threads may all wait for the cloud, and a disarming must not. Logs a failure.
+int security_post(std::function<void()> work);
 
 // Lets an event happen, and does what it asks for. The result is that of its
 // last report; a failed one is logged, and changes nothing else.

@@ -18,22 +18,23 @@
 #include "scene_linkage/run/lan_hooks.h"
 #include "scene_linkage/run/multi_control.h"
 #include "scene_linkage/run/rule_dp_commands.h"
-#include "scene_linkage/scene_linkage_base.h"
+#include "scene_linkage/run/waits.h"
 
 namespace {
 
 constexpr uint32_t PAUSE_MS = 30;
 constexpr uint32_t GROUP_PAUSE_MS = 200;
-constexpr size_t DELAYS_MAX = 1000;
 
 using SCENE_NUMBERS = std::pair<long, long>;  // group, scene
 
-// One rule's way through its actions.
+// One run's way through its rule's actions.
 struct WALK_S {
-    RULE_EXE_S& exe;
+    RULE_RUN_S run;
     const size_t first;
     const WALK_S* const caller;  // whose action has triggered this rule
+    RULE_EXE_S& exe = *run.exe;
     size_t index = first;
+    std::optional<std::set<DP_TARGET_S>> begun = {};  // what was commanded in front of the wait
     // A local scene stands once for each of its devices, and runs once.
     std::optional<SCENE_NUMBERS> first_scene = {};
     std::set<std::pair<std::string, SCENE_NUMBERS>> lan_scenes = {};
@@ -45,7 +46,7 @@ struct WALK_S {
 using END = std::optional<int>;
 constexpr END GO_ON = std::nullopt;
 
-int walk(RULE_EXE_S& exe, size_t first, const WALK_S* caller);
+int walk(const RULE_RUN_S& run, size_t first, const WALK_S* caller);
 
 // --- commands
 
@@ -139,7 +140,7 @@ END run_rule_trigger(WALK_S& at, const ACTION_S& action) {
         PR_WARN("rule %s triggers itself, skipped", other->name());
         return GO_ON;
     }
-    if (const int ret = cond_set_detect(*other) ? walk(*other, 0, &at) : 0; ret != 0)
+    if (const int ret = cond_set_detect(*other) ? walk(rule_run_begin(*other), 0, &at) : 0)
         PR_ERR("__action_set_execute error:%d id:%s", ret, other->name());
     PR_DEBUG("action<%d> rule<%s> execute finish", at.place(), other->name());
     return GO_ON;
@@ -166,38 +167,49 @@ END run_armed_state(WALK_S& at, const ACTION_S& action) {
 
 // --- delays
 
-void resume(RULE_EXE_S& exe, size_t index) {
-    PR_DEBUG("delay_action_set.action_set:%s. index:%d.", exe.name(), int(index));
-    if (const int ret = walk(exe, index + 1, nullptr); ret != 0)
-        scene_linkage_exe_failure(exe.rule->id, ret, "action set execute");
+void look_back(WALK_S& at, size_t place) {
+    const std::span<const ACTION_S> actions = at.exe.rule->action_set;
+    at.begun = dps_of(actions.first(at.run.called_off.value_or(place)));
 }
 
-int start_delay(RULE_EXE_S& exe, size_t index, int64_t delay_ms) {
-    if (RULE_DELAY_S::waiting >= DELAYS_MAX) return LINKAGE_ERR_POST;
-    const auto delay = exe.delays.emplace(exe.delays.end());
-    delay->timer = rule_timer_start(exe, delay_ms, [delay, index](RULE_EXE_S& its) {
-        its.delays.erase(delay);
-        resume(its, index);
-    });
-    if (delay->timer) return 0;
-    exe.delays.erase(delay);
-    return OPRT_COM_ERROR;
-}
-
-// The time to disarm after coming home. There is one for the whole home, so home
-// security keeps the timer.
-int start_alarm_delay(RULE_EXE_S& exe, size_t index, int64_t delay_ms) {
-    const auto expire = [borrowed = exe.weak_from_this(), index] {
-        if (home_security_set_alarm_delay_status(ALARM_DELAY_OVER) != 0) return;  // disarmed
-        if (const RULE_EXE_PTR held = borrowed.lock()) resume(*held, index);
+// An alarm rule gives time to disarm in front of the first thing that it has not begun yet.
+// "Siren on, 3 minutes, siren off" has no such wait.
+bool is_time_to_disarm(const SCENE_LINKAGE_S& rule, size_t place) {
+    if (rule.ruleType != RULE_TYPE_ALARM) return false;
+    const std::span<const ACTION_S> actions = rule.action_set;
+    const auto is_new_behind = [&actions](size_t wait) {
+        const auto begun = dps_of(actions.first(wait));
+        const auto is_new = [&begun](const DP_TARGET_S& dp) { return !begun.contains(dp); };
+        return std::ranges::any_of(actions.subspan(wait), [&is_new](const ACTION_S& action) {
+            const COMMANDS_S commands = commands_of(action);
+            return commands.is_open || std::ranges::any_of(commands.dps, is_new);
+        });
     };
-    const GW_THRD_POOL_HDL worker = scene_linkage_base_pool_get();
-    TM_MSG_HANDLE timer;
-    int ret = gw_thread_pool_cr_tm_msg_hand(worker, expire, timer);
-    if (ret == 0)
-        ret = home_security_alarm_delay_start(worker, scene_linkage_timer_ms(delay_ms), timer,
-                                              alarm_rule_mode(exe));
-    if (ret != 0) PR_ERR("sys_add_timer error, op_ret:%d.", ret);
+    for (size_t i = 0; i < place; ++i)
+        if (actions[i].delay_ms > 0 && is_new_behind(i)) return false;
+    return is_new_behind(place);
+}
+
+// There is one for the whole home, and none once it is over or the alarm is on.
+END give_time_to_disarm(WALK_S& at, int64_t delay_ms) {
+    if (home_security_get_alarm_status() == 1) {
+        PR_DEBUG("Home is waring...");
+        return GO_ON;
+    }
+    const int status = home_security_get_alarm_delay_status();
+    if (status == ALARM_DELAY_OVER) {
+        PR_DEBUG("delay is did, alarm.");
+        return GO_ON;
+    }
+    if (rule_waits_to_disarm(at.exe)) {
+        PR_DEBUG("delay is doing, don't delay.");
+        return 0;
+    }
+    if (status == ALARM_DELAY_RUNNING)
+        return rule_wait_start(at.run, at.index, home_security_alarm_delay_left_ms(), true);
+    const int ret = home_security_alarm_delay_start(delay_ms, alarm_rule_mode(at.exe));
+    if (ret == 0) return rule_wait_start(at.run, at.index, delay_ms, true);
+    PR_ERR("sys_add_timer error, op_ret:%d.", ret);
     return ret;
 }
 
@@ -207,21 +219,25 @@ END run_delay(WALK_S& at, const ACTION_S& action) {
         PR_DEBUG("delay time is 0");
         return GO_ON;
     }
-    if (at.exe.rule->ruleType != RULE_TYPE_ALARM)
-        return start_delay(at.exe, at.index, action.delay_ms);
-
-    if (home_security_get_alarm_status() == 1) {
-        PR_DEBUG("Home is waring...");
+    rule_run_check_alarm(at.run, at.index);
+    if (at.run.is_hurried) {
+        look_back(at, at.index);
         return GO_ON;
     }
-    const int status = home_security_get_alarm_delay_status();
-    if (status == ALARM_DELAY_IDLE) return start_alarm_delay(at.exe, at.index, action.delay_ms);
-    if (status == ALARM_DELAY_RUNNING) {
-        PR_DEBUG("delay is doing, don't delay.");
-        return 0;
-    }
-    PR_DEBUG("delay is did, alarm.");
-    return GO_ON;
+    if (!at.run.called_off && is_time_to_disarm(*at.exe.rule, at.index))
+        return give_time_to_disarm(at, action.delay_ms);
+    return rule_wait_start(at.run, at.index, action.delay_ms, false);
+}
+
+// Behind a wait, what nobody wants any more is left out.
+std::optional<ACTION_S> wanted_part(const WALK_S& at, const ACTION_S& action) {
+    if (!at.begun) return action;
+    const COMMANDS_S commands = commands_of(action);
+    if (at.run.called_off && commands.is_open) return std::nullopt;
+    return action_without(action, [&](const DP_TARGET_S& dp) {
+        if (!at.begun->contains(dp)) return at.run.called_off.has_value();
+        return commands.gives_values && rule_waits_to_give(at.run, dp);
+    });
 }
 
 // --- the walk
@@ -244,15 +260,16 @@ constexpr KIND_S KINDS[] = {
     {ACT_DEVICE_GROUP_DP_ISSUE, "group", run_group_issue, LanHook::group},
 };
 
-int walk(RULE_EXE_S& exe, size_t first, const WALK_S* caller) {
-    const ACTION_SET_S& actions = exe.rule->action_set;
-    for (WALK_S at = {exe, first, caller}; at.index < actions.size(); ++at.index) {
-        const ACTION_S& action = actions[at.index];
-        const auto kind = std::ranges::find(KINDS, action.type, &KIND_S::type);
-        if (kind == std::end(KINDS)) continue;
+int walk(const RULE_RUN_S& run, size_t first, const WALK_S* caller) {
+    WALK_S at = {run, first, caller};
+    if (first > 0) look_back(at, first - 1);
+    for (const ACTION_SET_S& all = at.exe.rule->action_set; at.index < all.size(); ++at.index) {
+        const auto action = wanted_part(at, all[at.index]);
+        const auto kind = std::ranges::find(KINDS, all[at.index].type, &KIND_S::type);
+        if (!action || kind == std::end(KINDS)) continue;
         PR_DEBUG("action<%d> is %s", at.place(), kind->name);
-        if (lan_action_runs_here(kind->hook, action))
-            if (const END end = kind->run(at, action)) return *end;
+        if (lan_action_runs_here(kind->hook, *action))
+            if (const END end = kind->run(at, *action)) return *end;
         tal_system_sleep(PAUSE_MS);
     }
     return 0;
@@ -261,5 +278,13 @@ int walk(RULE_EXE_S& exe, size_t first, const WALK_S* caller) {
 }  // namespace
 
 int action_set_execute(RULE_EXE_S& exe) {
-    return walk(exe, 0, nullptr);
+    return walk(rule_run_begin(exe), 0, nullptr);
+}
+
+void actions_go_on(const RULE_RUN_S& run, size_t place) {
+    PR_DEBUG("delay_action_set.action_set:%s. index:%d.", run.exe->name(), int(place));
+    RULE_RUN_S rest = run;
+    rule_run_check_alarm(rest, place);
+    if (const int ret = walk(rest, place + 1, nullptr); ret != 0)
+        scene_linkage_exe_failure(run.exe->rule->id, ret, "action set execute");
 }

@@ -1,11 +1,12 @@
 // Private to run/: carries out a rule's actions, in their order.
 //
 // The worker sleeps 30 ms after each, so runs never interleave and the first command
-// goes at once. A delay ends the walk, and its timer goes on behind it. An action
+// goes at once. A delay ends the walk, which goes on behind it later, see waits.h. An action
 // that fails is logged, and the next one follows.
 #pragma once
 
-#include "scene_linkage/run/rule_exe.h"
+#include "scene_linkage/run/waits.h"
 
 // Not 0: the rest of the actions is lost.
 int action_set_execute(RULE_EXE_S& exe);
+void actions_go_on(const RULE_RUN_S& run, size_t place);  // behind that wait

@@ -87,6 +87,10 @@ bool alarm_rule_take(RULE_EXE_S& exe, std::span<const COND_MATCH_S> matches) {
     return ret == 0;
 }
 
+bool alarm_rule_asks_for_mode(const RULE_EXE_S& exe) {
+    return std::ranges::any_of(exe.conditions, [](const auto& cond) { return mode_of(cond); });
+}
+
 std::string alarm_rule_mode(const RULE_EXE_S& exe) {
     for (size_t i = 0; i < exe.conditions.size(); ++i)
         if (const std::string* mode = mode_of(exe.conditions[i]))

@@ -14,6 +14,7 @@
 // security the cause. False: the device is bypassed, or the rule is broken.
 bool alarm_rule_take(RULE_EXE_S& exe, std::span<const COND_MATCH_S> matches);
 
+bool alarm_rule_asks_for_mode(const RULE_EXE_S& exe);
 // The mode that the rule has found when it fired; empty: none.
 std::string alarm_rule_mode(const RULE_EXE_S& exe);
 

@@ -7,6 +7,7 @@
 #include "scene_linkage/run/conditions.h"
 #include "scene_linkage/run/dp_detect.h"
 #include "scene_linkage/run/status_conditions.h"
+#include "scene_linkage/run/waits.h"
 #include "scene_linkage/scene_linkage_base.h"
 
 namespace {
@@ -64,6 +65,13 @@ void unwatch(const RULE_EXE_PTR& exe) {
     }
 }
 
+// One of its runs may keep it for a while.
+void retire(const RULE_EXE_PTR& exe) {
+    unwatch(exe);
+    exe->deferral.reset();
+    for (COND_STATE_S& state : exe->states) state.duration.reset();
+}
+
 std::span<const CONDITION_S> conditions_of(const SCENE_LINKAGE_S& rule) {
     if (!rule.cond_set) return {};
     return rule.cond_set->conditions;
@@ -103,7 +111,8 @@ bool rule_index_remove(int linkage_type, const std::string& rule_id) {
     const auto taken = index.by_id.extract(rule_id);
     if (!taken) return false;
     std::erase(index.all, taken.mapped());
-    unwatch(taken.mapped());
+    retire(taken.mapped());
+    rule_waits_call_off(*taken.mapped());
     return true;
 }
 
@@ -111,8 +120,9 @@ void rule_index_clear(int linkage_type) {
     INDEX_S& index = index_of(linkage_type);
     PR_DEBUG("__rule_delete_all, rule_type[%d]", linkage_type);
     if (index.all.empty()) PR_DEBUG("no record now");
-    for (const RULE_EXE_PTR& exe : index.all) unwatch(exe);
+    for (const RULE_EXE_PTR& exe : index.all) retire(exe);
     index = {};
+    rule_waits_drop(linkage_type);
 }
 
 RULE_EXE_S* rule_index_find(int linkage_type, const std::string& rule_id) {

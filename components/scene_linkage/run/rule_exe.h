@@ -1,11 +1,10 @@
 // Private to run/: a rule in force, and where it is found. Only the rule worker
 // touches any of this.
 //
-// A rule owns its timers, and their callbacks only borrow it. So replacing or
-// deleting a rule ends all that it had pending.
+// A rule owns its timers, and their callbacks only borrow it. They end when it is replaced
+// or deleted; its runs that wait may last longer, see waits.h.
 #pragma once
 
-#include <list>
 #include <memory>
 #include <optional>
 #include <span>
@@ -31,17 +30,6 @@ struct COND_STATE_S {
     int64_t duration_end_ms = 0;
 };
 
-// Actions that wait behind a delay.
-struct RULE_DELAY_S {
-    RULE_DELAY_S() { ++waiting; }
-    ~RULE_DELAY_S() { --waiting; }
-    RULE_DELAY_S(const RULE_DELAY_S&) = delete;
-    RULE_DELAY_S& operator=(const RULE_DELAY_S&) = delete;
-
-    static inline size_t waiting = 0;  // in all rules
-    TM_MSG_HANDLE timer;
-};
-
 struct RULE_EXE_S : std::enable_shared_from_this<RULE_EXE_S> {
     explicit RULE_EXE_S(SCENE_LINKAGE_PTR parsed);
 
@@ -53,7 +41,6 @@ struct RULE_EXE_S : std::enable_shared_from_this<RULE_EXE_S> {
     std::vector<COND_STATE_S> states;               // one for each of them
     FLOW_S flow;
     TM_MSG_HANDLE deferral;
-    std::list<RULE_DELAY_S> delays;
     std::optional<RULE_VALUE> group_value;  // of switches in step
 };
 using RULE_EXE_PTR = std::shared_ptr<RULE_EXE_S>;
@@ -67,7 +54,7 @@ TM_MSG_HANDLE rule_timer_start(RULE_EXE_S& exe, int64_t delay_ms,
 // Each also tells the filter of reports and the status conditions.
 void rule_index_put(const SCENE_LINKAGE_PTR& rule);  // in the place of one with its id
 bool rule_index_remove(int linkage_type, const std::string& rule_id);  // false: none
-void rule_index_clear(int linkage_type);
+void rule_index_clear(int linkage_type);                               // with all that waits
 
 RULE_EXE_S* rule_index_find(int linkage_type, const std::string& rule_id);  // null: none
 // The newest is the last. Both stay valid until the next of the changes above.

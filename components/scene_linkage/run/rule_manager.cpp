@@ -4,8 +4,10 @@
 #include <atomic>
 #include <future>
 #include <ranges>
+#include <set>
 
 #include "gw_cntl/gw_cntl.h"
+#include "home_security/home_security.h"
 #include "home_security/needs.h"
 #include "lan_cluster/lan_cluster.h"
 #include "runtime/json_shown.h"
@@ -17,6 +19,7 @@
 #include "scene_linkage/run/alarm_rules.h"
 #include "scene_linkage/run/detection.h"
 #include "scene_linkage/run/status_conditions.h"
+#include "scene_linkage/run/waits.h"
 #include "scene_linkage/scene_linkage_base.h"
 #include "scene_linkage/store/rule_storage.h"
 
@@ -45,6 +48,15 @@ void put(const SCENE_LINKAGE_PTR& rule) {
     PR_WARN("ruleId:%s also in type:%d. delete", uni_printable(rule->id).c_str(), other);
     LOG_CALL(scene_linkage_name_del(other, rule->id));
     LOG_CALL(scene_linkage_storage_remove(other, rule->id));
+}
+
+void remove_others(int linkage_type, const std::vector<SCENE_LINKAGE_PTR>& rules) {
+    std::set<std::string> stay;
+    for (const SCENE_LINKAGE_PTR& rule : rules) stay.insert(rule->id);
+    std::vector<std::string> gone;
+    for (const RULE_EXE_PTR& exe : rule_index_all(linkage_type))
+        if (!stay.contains(exe->rule->id)) gone.push_back(exe->rule->id);
+    for (const std::string& id : gone) (void)rule_index_remove(linkage_type, id);
 }
 
 struct POSTED_REPORT_S {
@@ -170,6 +182,8 @@ int scene_linkage_rule_exe_init() {
         PR_ERR("gw_thread_pool_start_tm_msg fail %d", ret);
         return ret;
     }
+    // Else the waits look for themselves when they end.
+    home_security_set_alarm_end_cb([] { (void)scene_linkage_post_first(rule_waits_end_alarm); });
     st.inited = true;
     return 0;
 }
@@ -188,7 +202,7 @@ int scene_linkage_rule_update_all(std::vector<SCENE_LINKAGE_PTR> rules, int link
     PR_DEBUG("scene_linkage_rule_update_all, rule_type[%d] num[%d]", linkage_type,
              int(rules.size()));
     return post_change(linkage_type, rules, [rules, linkage_type] {
-        rule_index_clear(linkage_type);
+        remove_others(linkage_type, rules);
         for (const SCENE_LINKAGE_PTR& rule : rules) put(rule);
     });
 }

@@ -13,8 +13,8 @@
 int scene_linkage_rule_exe_init();
 bool scene_linkage_rule_exe_is_init();
 
-// In the place of a rule with that id, which forgets what it had pending. A rule of
-// the other linkage type with that id leaves its store too.
+// In the place of a rule with that id. What both ask for keeps its state, and what is running
+// is called off, see waits.h. A rule of the other linkage type with that id leaves its store too.
 int scene_linkage_rule_update_single(SCENE_LINKAGE_PTR rule, int linkage_type);
 int scene_linkage_rule_update_all(std::vector<SCENE_LINKAGE_PTR> rules, int linkage_type);
 int scene_linkage_rule_delete_single(std::string_view rule_id, int linkage_type);

@@ -5,6 +5,7 @@
 
 #include "components/home_security/security_world.h"
 #include "eventually.h"
+#include "runtime/gw_thread_pool.h"
 #include "test_clock.h"
 #include "test_handlers.h"
 #include "tests/mutator.h"
@@ -35,20 +36,9 @@ public:
         EXPECT_EQ(gw_thread_pool_post_msg(pool, message_, run), 0);
         return task->get_future();
     }
-    int start_delay(uint64_t ms, const char* mode) {
-        TM_MSG_HANDLE timer;
-        const auto due = [this] {
-            ++runs;
-            if (home_security_set_alarm_delay_status(ALARM_DELAY_OVER) == 0) ++sirens;
-        };
-        EXPECT_EQ(gw_thread_pool_cr_tm_msg_hand(pool, due, timer), 0);
-        return home_security_alarm_delay_start(pool, ms, timer, mode);
-    }
-
-    GW_THRD_POOL_HDL pool = nullptr;
-    std::atomic<int> runs = 0, sirens = 0;
 
 private:
+    GW_THRD_POOL_HDL pool = nullptr;
     uint16_t message_ = 0;
 };
 
@@ -137,27 +127,22 @@ TEST_F(Security, SharesOnlyWhatTheOthersHaveNotTold) {
     EXPECT_THAT(take_notes("share"), ElementsAre("share alarm 1", "share alarm 0", "share mode 0"));
 }
 
-TEST_F(Security, ADisarmDropsTheSirenThatIsDueAlready) {
-    static Worker worker;
+TEST_F(Security, ADisarmEndsTheTimeToDisarmAndTellsTheRules) {
+    home_security_set_alarm_end_cb(
+        [] { note("end " + std::to_string(home_security_alarms_ended())); });
     ASSERT_EQ(rori_iot_home_security_set("1", "", R"({"1":0})"), 0);
-    ASSERT_EQ(worker.start_delay(5000, "1"), 0);
-    EXPECT_EQ(worker.start_delay(5000, "1"), -1) << "one at a time";
+    ASSERT_EQ(home_security_alarm_delay_start(5000, "1"), 0);
+    EXPECT_EQ(home_security_alarm_delay_start(5000, "1"), -1) << "one at a time";
+    clock_pass(1000);
+    EXPECT_EQ(home_security_alarm_delay_left_ms(), 4000);
+    ASSERT_EQ(set_mode("0"), 0);
+    EXPECT_THAT(take_notes("end"), ElementsAre("end 1"));
+    EXPECT_EQ(home_security_alarm_delay_start(5000, "1"), -1) << "the rule has seen the old mode";
 
-    std::promise<void> disarmed;
-    worker.post([&] { disarmed.get_future().wait(); });
-    clock_pass(5000);
-    EXPECT_EQ(set_mode("0"), 0);
-    disarmed.set_value();
-    worker.post([] {}).wait();
-    EXPECT_EQ(worker.runs, 0);
-    EXPECT_EQ(home_security_set_alarm_delay_status(ALARM_DELAY_OVER), -1);
-    EXPECT_EQ(worker.start_delay(5000, "1"), -1) << "the rule has seen the old mode";
-
-    ASSERT_EQ(set_mode("1") + worker.start_delay(5000, "1"), 0);
-    clock_pass(5000);
-    worker.post([] {}).wait();
-    EXPECT_EQ(worker.sirens, 1);
-    EXPECT_EQ(home_security_get_alarm_delay_status(), ALARM_DELAY_OVER);
+    ASSERT_EQ(set_mode("1") + home_security_alarm_delay_start(5000, "1"), 0);
+    ASSERT_EQ(world.cluster.alarm({0}), 0);
+    EXPECT_EQ(home_security_get_alarm_delay_status(), ALARM_DELAY_IDLE);
+    EXPECT_THAT(take_notes("end"), ElementsAre("end 2"));
 }
 
 TEST_F(Security, TheCloudAndTheRulesChangeTheModeAtOnce) {

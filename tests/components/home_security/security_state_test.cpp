@@ -25,7 +25,8 @@ protected:
         for (const auto& [type, fields] : step.reports) texts.push_back(type + (' ' + fields));
         return texts;
     }
-    TEXTS mode(const SECURITY_MODE_CMD_S& cmd, uint32_t delay_s = 0, TEXTS ignored = {}) {
+    TEXTS mode(const SECURITY_MODE_CMD_S& cmd, uint32_t delay_s = 0,
+               std::optional<TEXTS> ignored = TEXTS()) {
         return happen(&SecurityEvent::set_mode, cmd, delay_s, ignored);
     }
     TEXTS enter(TIME_S at, const char* info = "[1]", const char* is_sync = "1") {
@@ -35,11 +36,12 @@ protected:
     void blame(const ALARM_DEV_S& dev) { happen(&SecurityEvent::add_alarm_dev, dev); }
     TEXTS next_deadline(int64_t late_ms = 0) {
         now_ms = security_next_ms(st).value() + late_ms;
-        return happen(&SecurityEvent::time_passes);
+        return happen(&SecurityEvent::time_passes, SECURITY_OPEN_S{st.mode, open});
     }
 
     SECURITY_S st;
     SECURITY_STEP_S step;
+    std::optional<TEXTS> open;  // the rules' answer at the end of the time to leave
     int64_t now_ms = 0;
     bool is_synced = true;
 };
@@ -138,7 +140,7 @@ TEST_F(Machine, ADisarmOrACancelEndsAllOfAnAlarm) {
     const std::function<void()> alarms[] = {
         [&] { enter(NOON + 9); },
         [&] { enter(0); },
-        [&] { happen(&SecurityEvent::start_alarm_delay, 9, true); },
+        [&] { happen(&SecurityEvent::start_alarm_delay, 9000); },
     };
     const struct {
         const char* from;
@@ -157,11 +159,11 @@ TEST_F(Machine, ADisarmOrACancelEndsAllOfAnAlarm) {
                               HasSubstr(R"("state":"0")")));
             EXPECT_EQ(st.mode, c.ender ? c.ender : c.from);
             EXPECT_EQ(st.alarm_status + st.alarm_delay, 0);
-            EXPECT_TRUE(step.stop_alarm_delay);
-            EXPECT_EQ(step.share_alarm.has_value(), sounded);
+            EXPECT_TRUE(step.end_alarm);
+            EXPECT_EQ(step.share_alarm.has_value(), sounded || !c.ender);
             EXPECT_FALSE(security_next_ms(st));
 
-            happen(&SecurityEvent::start_alarm_delay, 1, true);
+            happen(&SecurityEvent::start_alarm_delay, 1000);
             EXPECT_THAT(next_deadline(), ElementsAre(HasSubstr("ALARM_COUNTDOWN")))
                 << "no old info";
             EXPECT_THAT(enter(0), ElementsAre(HasSubstr(R"("alarm_list":null)")));
@@ -171,7 +173,7 @@ TEST_F(Machine, ADisarmOrACancelEndsAllOfAnAlarm) {
 }
 
 TEST_F(Machine, ADisarmEndsTheTimeToLeaveAndACancelDoesNot) {
-    mode({"1"}, 30, {"door"});
+    mode({"1"}, 30, TEXTS{"door"});
     EXPECT_THAT(cancel(), ElementsAre(HasSubstr("ALARM_STATE")));
     EXPECT_TRUE(st.arm_countdown);
     EXPECT_THAT(happen(&SecurityEvent::query_bypassed, "t"),
@@ -184,10 +186,34 @@ TEST_F(Machine, ADisarmEndsTheTimeToLeaveAndACancelDoesNot) {
     EXPECT_FALSE(security_next_ms(st));
 }
 
+TEST_F(Machine, BypassesWhatIsOpenWhenTheTimeToLeaveEnds) {
+    mode({"1"}, 1, TEXTS{"front", "window"});
+    now_ms = 1000;
+    happen(&SecurityEvent::time_passes, std::nullopt);
+    EXPECT_TRUE(st.arm_countdown) << "nobody has asked the rules";
+    open = TEXTS{"window", "attic"};
+    next_deadline();
+    EXPECT_THAT(st.ignored, ElementsAre("window", "attic"));
+    EXPECT_TRUE(step.write_ignored);
+
+    mode({"1"}, 1, std::nullopt);
+    EXPECT_THAT(st.ignored, ElementsAre("window", "attic"));
+    mode({"1"}, 1, TEXTS{"back", "attic"});
+    EXPECT_THAT(st.ignored, ElementsAre("attic")) << "never more";
+}
+
+TEST_F(Machine, AnArmingBeginsWithATimeToDisarm) {
+    happen(&SecurityEvent::start_alarm_delay, 1000);
+    next_deadline();
+    EXPECT_EQ(st.alarm_delay, ALARM_DELAY_OVER);
+    mode({"1"});
+    EXPECT_EQ(st.alarm_delay, ALARM_DELAY_IDLE);
+}
+
 TEST_F(Machine, AModeDuringTheAlarmCountdownIsOnlyStoredAndAnswered) {
-    mode({"1"}, 0, {"door"});
+    mode({"1"}, 0, TEXTS{"door"});
     enter(NOON + 9);
-    EXPECT_THAT(mode({"2"}, 30, {"window"}),
+    EXPECT_THAT(mode({"2"}, 30, TEXTS{"window"}),
                 ElementsAre(HasSubstr(R"("state":"2","countdown":0)")));
     EXPECT_TRUE(step.write_mode && st.alarm_countdown && !st.arm_countdown);
     EXPECT_THAT(st.ignored, ElementsAre("door"));

@@ -36,11 +36,52 @@ TEST_F(RuleActions, GoInOrderAlsoAcrossADelay) {
     EXPECT_THAT(commands(), IsEmpty());
     pass(100);
     EXPECT_THAT(commands(), ElementsAre(R"(c {"1":false} to 7)"));
+}
 
-    run("s");
-    put(rule("s", {}, {LIGHT_ON, wait(5), group}));
+TEST_F(RuleActions, AChangedRuleStillEndsWhatItHasBegun) {
+    const TEXTS bath = {LIGHT_ON, wait(5), set("b", "{'1':false,'3':7}"), local_scene("7"),
+                        set("c", "{'1':true}")};
+    const std::function<void()> changes[] = {
+        [&] { put(rule("s", {}, bath, "'name':'bath'")); },
+        [] { EXPECT_EQ(scene_linkage_rule_delete_single("s", LINKAGE_OWN), 0); },
+    };
+    for (const auto& change : changes) {
+        EXPECT_THAT(run_actions(bath), ElementsAre(LIT));
+        change();
+        pass(4900);
+        EXPECT_THAT(commands(), IsEmpty());
+        pass(10'000, 1000);
+        EXPECT_THAT(take_notes(), testing::Contains(std::string("cmd ") + DARK).Times(1));
+        EXPECT_THAT(take_notes("scene"), IsEmpty());
+    }
+    run_actions(bath);
+    ASSERT_EQ(scene_linkage_rule_delete_all(LINKAGE_OWN), 0);
     pass(10'000, 1000);
-    EXPECT_THAT(commands(), ElementsAre(LIT));  // the old rule's rest went with it
+    EXPECT_THAT(commands(), IsEmpty());
+}
+
+TEST_F(RuleActions, ALaterRunOfTheRuleDecidesWhenItEnds) {
+    const std::string toggle = act("toggle", "b", "{'1':0}");
+    const struct {
+        const char* what;
+        TEXTS actions;
+        size_t first_end, second_end;  // their commands
+    } cases[] = {
+        {"a value is left to it", {LIGHT_ON, wait(5), LIGHT_OFF}, 0, 1},
+        {"a toggle is not", {toggle, wait(5), toggle}, 1, 1},
+        {"nor what was not begun", {wait(5), LIGHT_ON}, 1, 1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        run_actions(c.actions);
+        pass(3000, 1000);
+        run("s");
+        commands();
+        pass(2000, 1000);
+        EXPECT_EQ(commands().size(), c.first_end);
+        pass(3000, 1000);
+        EXPECT_EQ(commands().size(), c.second_end);
+    }
 }
 
 // They may be the passwords of a lock.

@@ -52,6 +52,40 @@ TEST_F(AlarmRules, FireOnlyInTheirModeAndAfterTheTimeToLeave) {
     EXPECT_THAT(open_door(), ElementsAre(LIT));  // there is no second time to disarm
 }
 
+TEST_F(AlarmRules, TheSirenSoundsItsTimeAtEachAlarmAndADisarmEndsIt) {
+    put(rule("thief", {DOOR_OPENS, ARMED}, {wait(3), LIGHT_ON, wait(20), LIGHT_OFF}, ALARM));
+    arm("1");
+    EXPECT_THAT(open_door(4000), ElementsAre(LIT));
+    pass(20'000, 1000);
+    EXPECT_THAT(commands(), ElementsAre(DARK));
+    EXPECT_THAT(open_door(19'000), ElementsAre(LIT));
+    arm("0");
+    EXPECT_THAT(commands(), ElementsAre(DARK));
+    pass(60'000, 1000);
+    EXPECT_THAT(commands(), IsEmpty());
+}
+
+TEST_F(AlarmRules, TheTimeToDisarmIsOneForAllRules) {
+    put(rule("siren", {DOOR_OPENS, ARMED}, {wait(5), LIGHT_ON}, ALARM));
+    put(rule("lamps", {when("a", "'$dp2','==',true"), ARMED}, {wait(9), set("c", "{'1':true}")},
+             ALARM));
+    arm("1");
+    EXPECT_THAT(open_door(3000), IsEmpty());
+    report("a", "{'2':true}");
+    pass(3000, 500);
+    EXPECT_THAT(commands(), testing::UnorderedElementsAre(LIT, R"(c {"1":true})"));
+}
+
+TEST_F(AlarmRules, AGasAlarmThatIsSilencedStillAirsTheRoom) {
+    put(rule("gas", {DOOR_OPENS}, {LIGHT_ON, wait(600), set("c", "{'1':true}"), LIGHT_OFF}, ALARM));
+    EXPECT_THAT(open_door(), ElementsAre(LIT));
+    arm("0");
+    pass(590'000, 10'000);
+    EXPECT_THAT(commands(), IsEmpty());
+    pass(10'000, 1000);
+    EXPECT_THAT(commands(), ElementsAre(DARK));
+}
+
 TEST_F(AlarmRules, ADoorThatWasOpenAtArmingIsBypassed) {
     put(rule("thief", {DOOR_OPENS, ARMED}, {LIGHT_ON}, ALARM));
     report("a", "{'1':true}");

@@ -2,6 +2,7 @@
 
 #include "group_scene/group_scene_cmd.h"
 #include "gw_cntl/gw_cntl.h"
+#include "home_security/security_turn.h"
 #include "lan_cluster/cluster_node.h"
 #include "lan_cluster/lan_cluster.h"
 #include "lan_cluster/lan_dev_base.h"
@@ -150,6 +151,7 @@ void run(const std::string& rule_id) {
 void settle() {
     const SUBDEV_PLACE_S& place = rule_sync_place();
     wait_behind(subdev_base_post);  // the one pool thread
+    wait_behind(security_post);
     wait_behind([&](auto done) { return gw_thread_pool_temp_add(place.passes, done); });
     wait_behind(scene_linkage_post);
 }

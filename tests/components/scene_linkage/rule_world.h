@@ -85,7 +85,9 @@ std::string rule(const std::string& id, const TEXTS& conditions, const TEXTS& ac
 
 inline const std::string DOOR_OPENS = when("a", "'$dp1','==',true");
 inline const std::string LIGHT_ON = set("b", "{'1':true}");
-constexpr char LIT[] = R"(b {"1":true})";  // its command
+inline const std::string LIGHT_OFF = set("b", "{'1':false}");
+constexpr char LIT[] = R"(b {"1":true})";  // their commands
+constexpr char DARK[] = R"(b {"1":false})";
 
 class Rules : public testing::Test {
 protected:

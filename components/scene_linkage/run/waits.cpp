@@ -1,0 +1,100 @@
+#include "scene_linkage/run/waits.h"
+
+#include <algorithm>
+#include <list>
+
+#include "home_security/home_security.h"
+#include "scene_linkage/cloud/exe_log.h"
+#include "scene_linkage/run/actions.h"
+#include "scene_linkage/run/alarm_rules.h"
+#include "scene_linkage/scene_linkage_base.h"
+
+namespace {
+
+constexpr size_t WAITS_MAX = 1000;
+
+struct WAIT_S {
+    RULE_RUN_S run;
+    size_t place;
+    bool is_to_disarm;
+    TM_MSG_HANDLE timer = nullptr;
+};
+
+std::list<WAIT_S>& waits() {
+    static auto* all = new std::list<WAIT_S>;
+    return *all;
+}
+
+void end(std::list<WAIT_S>::iterator wait) {
+    const WAIT_S ended = std::move(*wait);
+    waits().erase(wait);
+    actions_go_on(ended.run, ended.place);
+}
+
+bool will_give(const WAIT_S& wait, const DP_TARGET_S& dp) {
+    const std::span<const ACTION_S> actions = wait.run.exe->rule->action_set;
+    if (wait.run.called_off && !dps_of(actions.first(*wait.run.called_off)).contains(dp))
+        return false;
+    return std::ranges::any_of(actions.subspan(wait.place), [&dp](const ACTION_S& action) {
+        const COMMANDS_S commands = commands_of(action);
+        return commands.gives_values && std::ranges::count(commands.dps, dp) > 0;
+    });
+}
+
+}  // namespace
+
+RULE_RUN_S rule_run_begin(RULE_EXE_S& exe) {
+    static uint64_t runs = 0;
+    return {exe.shared_from_this(), ++runs, home_security_alarms_ended()};
+}
+
+void rule_run_check_alarm(RULE_RUN_S& run, size_t place) {
+    if (run.exe->rule->ruleType != RULE_TYPE_ALARM) return;
+    if (run.alarms_ended == home_security_alarms_ended()) return;
+    if (!run.called_off) run.called_off = place;
+    run.is_hurried = alarm_rule_asks_for_mode(*run.exe);
+}
+
+int rule_wait_start(const RULE_RUN_S& run, size_t place, int64_t delay_ms, bool is_to_disarm) {
+    if (waits().size() >= WAITS_MAX) return LINKAGE_ERR_POST;
+    const auto wait = waits().insert(waits().end(), WAIT_S{run, place, is_to_disarm});
+    wait->timer = scene_linkage_timer_start(delay_ms, [wait] { end(wait); });
+    if (wait->timer) return 0;
+    waits().erase(wait);
+    return OPRT_COM_ERROR;
+}
+
+bool rule_waits_to_disarm(const RULE_EXE_S& exe) {
+    return std::ranges::any_of(waits(), [&exe](const WAIT_S& wait) {
+        return wait.is_to_disarm && !wait.run.called_off && wait.run.exe.get() == &exe;
+    });
+}
+
+bool rule_waits_to_give(const RULE_RUN_S& than, const DP_TARGET_S& dp) {
+    return std::ranges::any_of(waits(), [&](const WAIT_S& wait) {
+        return wait.run.number > than.number && wait.run.exe->rule->id == than.exe->rule->id &&
+               will_give(wait, dp);
+    });
+}
+
+void rule_waits_call_off(const RULE_EXE_S& exe) {
+    for (WAIT_S& wait : waits())
+        if (wait.run.exe.get() == &exe && !wait.run.called_off) wait.run.called_off = wait.place;
+}
+
+void rule_waits_end_alarm() {
+    std::list<WAIT_S> hurried;
+    for (auto wait = waits().begin(); wait != waits().end();) {
+        const auto next = std::next(wait);
+        rule_run_check_alarm(wait->run, wait->place);
+        if (wait->run.is_hurried) hurried.splice(hurried.end(), waits(), wait);
+        wait = next;
+    }
+    for (const WAIT_S& wait : hurried) actions_go_on(wait.run, wait.place);
+}
+
+void rule_waits_drop(int linkage_type) {
+    std::erase_if(waits(), [linkage_type](const WAIT_S& wait) {
+        return wait.run.exe->rule->linkage_type == linkage_type;
+    });
+}

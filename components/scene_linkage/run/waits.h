@@ -1,0 +1,35 @@
+// Private to run/: the runs of rules, and those that wait behind a delay.
+//
+// A change of the rule, or its deletion, calls off the waits of its runs; so does whoever
+// disarms or cancels the alarm with those of alarm rules. Such a run still ends what it has
+// begun: of all that stands behind the wait, only those data points are commanded that
+// were in front of it too. It does so at its time, and at once in a rule for an armed mode,
+// since whoever disarms wants silence.
+#pragma once
+
+#include "scene_linkage/run/commanded.h"
+#include "scene_linkage/run/rule_exe.h"
+
+struct RULE_RUN_S {
+    RULE_EXE_PTR exe;                       // it may have left the index since
+    uint64_t number = 0;                    // that of a later run is higher
+    uint32_t alarms_ended;                  // home security's number when it began
+    std::optional<size_t> called_off = {};  // the place of that wait
+    bool is_hurried = false;                // no further wait
+};
+RULE_RUN_S rule_run_begin(RULE_EXE_S& exe);
+
+// At the wait at this place: calls the run off if its alarm was ended meanwhile.
+void rule_run_check_alarm(RULE_RUN_S& run, size_t place);
+
+// Goes on with actions_go_on. `is_to_disarm`: the home's time to disarm. Not 0: the run ends
+// here; 1000 wait already, or the timer has failed.
+int rule_wait_start(const RULE_RUN_S& run, size_t place, int64_t delay_ms, bool is_to_disarm);
+
+bool rule_waits_to_disarm(const RULE_EXE_S& exe);
+// Whether a later run of the same rule will give this data point its value.
+bool rule_waits_to_give(const RULE_RUN_S& than, const DP_TARGET_S& dp);
+
+void rule_waits_call_off(const RULE_EXE_S& exe);
+void rule_waits_end_alarm();
+void rule_waits_drop(int linkage_type);
