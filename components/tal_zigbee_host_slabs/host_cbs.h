@@ -81,6 +81,14 @@ struct TAL_ZG_NWK_DATA_S {
     bool operator==(const TAL_ZG_NWK_DATA_S&) const = default;
 };
 
+// In the network, but not in the home.
+struct UNSETTLED_S {
+    EUI64 eui64{};
+    bool removed = false;  // else it has joined
+
+    bool operator==(const UNSETTLED_S&) const = default;
+};
+
 // What the layer asks for: the host's files, and a few actions. Results are 0 or a negative code.
 struct RORI_HOST_OPERATE_CBS_S {
     std::function<void()> reboot;
@@ -101,6 +109,8 @@ struct RORI_HOST_OPERATE_CBS_S {
     std::function<int(std::span<const TAL_ZG_IAS_TABLE_S>)> iaszone_table_save;
     std::function<int()> iaszone_table_clear;
     std::function<std::vector<TAL_ZG_IAS_TABLE_S>()> iaszone_table_load;
+    std::function<int(std::span<const UNSETTLED_S>)> unsettled_save;
+    std::function<std::vector<UNSETTLED_S>()> unsettled_load;
 };
 
 // Assign to register.

@@ -190,6 +190,7 @@ bool Home::power_cut() {
     const bool had_zigbee = radio.state().up && gateway.logged(ZIGBEE_STARTED);
     const bool had_rules = gateway.logged(RULE_WATCHES);
     gateway.kill();
+    radio.power_cut();
     cloud.forget_session();
     if (!gateway.restart() || !wait_for_gateway(had_zigbee)) return false;
     if (had_rules) (void)gateway.wait_log(RULE_WATCHES, 1, RULES_LOAD_MS);  // they may be deleted

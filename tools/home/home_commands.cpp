@@ -12,13 +12,14 @@
 namespace {
 
 constexpr int DAY_S = 86400;
-constexpr uint32_t PRESS_MS = 500;
+constexpr uint32_t PRESS_MS = 500, HAND_MS = 500;
 constexpr uint32_t BUSY_POLL_MS = 100;
 constexpr char DEVICE_BOUND[] = "device bind success inform,the devid is ";  // in the gateway's log
 constexpr char SITE_CONVERTED[] = "engineer sync success";
 
 void do_power_cut(Home& home, const WORDS&, std::ostream& out) {
     if (home.form() == HOME_CLUSTER) command_mistake("there are several; try: power gw1 off");
+    tal_system_sleep(HAND_MS);  // nobody pulls the plug at the very moment of his last command
     if (!home.power_cut()) command_fail("the gateway does not come back; see its log");
     out << "the gateway is back\n";
 }

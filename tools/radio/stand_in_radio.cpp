@@ -213,6 +213,13 @@ void StandInRadio::stop() {
     save(st_->file, text);
 }
 
+void StandInRadio::power_cut() {
+    change(*st_, [](RADIO_RUN_S& run) {
+        run.coprocessor.power_on();
+        return 0;
+    });
+}
+
 std::string StandInRadio::port() const {
     const std::lock_guard lock(st_->mtx);
     return st_->options.port;

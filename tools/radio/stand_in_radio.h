@@ -52,7 +52,8 @@ public:
 
     // Makes `dir` at the first start. The port is there when it returns.
     int start(const std::string& dir, const RADIO_OPTIONS_S& options = {});
-    void stop();  // the port goes, as if the radio were pulled out
+    void stop();       // the port goes, as if the radio were pulled out
+    void power_cut();  // that of its gateway too: the network is down until that starts it
     std::string port() const;
 
     // A new device, which looks for an open network until it finds one. Gives its

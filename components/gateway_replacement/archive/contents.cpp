@@ -34,6 +34,7 @@ constexpr CONTENT_S NETWORK[] = {
 constexpr CONTENT_S MARKERS[] = {
     {"engineer_dev_flag.ini", storage},
     {"normal_dev_flag.ini", storage},
+    {"unsettled.txt", storage, mirror},
 };
 constexpr CONTENT_S RECORDS[] = {
     {.name = "sub_zg_devFile", .home = table, .source = "sub_zg_dev"},

@@ -26,6 +26,7 @@
 #include "subdev/subdev_sto.h"
 #include "svc_gw_base/protocol_mgr.h"
 #include "tal_zigbee_host_slabs/files/network_file.h"
+#include "tal_zigbee_host_slabs/files/unsettled_file.h"
 
 namespace {
 
@@ -131,6 +132,11 @@ STORED_S stored_devices() {
     const bool is_damaged = ret != 0 || readable < subdev_sto_if_num();
     if (is_damaged) PR_ERR("stored sub-devices can't all be read (%d), keep the network", ret);
     return {.any = is_damaged || readable > 0, .maybe_zigbee = is_damaged || zigbee};
+}
+
+// The host goes on with its interview when the network is opened.
+bool somebody_is_joining() {
+    return std::ranges::count(unsettled_file_read(), false, &UNSETTLED_S::removed) != 0;
 }
 
 bool network_is_somebody_elses() {
@@ -258,7 +264,8 @@ bool rori_z3_NetDataInit() {
         return false;
     }
     const STORED_S stored = stored_devices();
-    return ret == 0 ? !stored.any : !stored.maybe_zigbee;
+    if (ret != 0) return !stored.maybe_zigbee;
+    return !stored.any && !somebody_is_joining();
 }
 
 int rori_z3_network_init() {

@@ -3,6 +3,7 @@
 #include "runtime/tal_os.h"
 #include "tal_zigbee_host_slabs/files/network_file.h"
 #include "tal_zigbee_host_slabs/files/table_files.h"
+#include "tal_zigbee_host_slabs/files/unsettled_file.h"
 #include "tal_zigbee_host_slabs/host_channel.h"
 #include "tal_zigbee_host_slabs/host_config.h"
 #include "tal_zigbee_host_slabs/loop/host_state.h"
@@ -65,6 +66,8 @@ int rori_gw_host_operate_init() {
         .iaszone_table_save = rori_gw_host_iaszone_table_save_cb,
         .iaszone_table_clear = rori_gw_host_iaszone_table_clear_cb,
         .iaszone_table_load = rori_gw_host_iaszone_table_load_cb,
+        .unsettled_save = unsettled_file_write,
+        .unsettled_load = unsettled_file_read,
     };
     return tal_zigbee_host_host_operate_cbs_reg(0, cbs);
 }

@@ -32,6 +32,7 @@ constexpr PATH_S PATHS[] = {
     {&P::devices, &P::storage_dir, "devices.txt", "zigbee_devices_table_file"},
     {&P::devices_back, &P::storage_dir, "devices1.txt", "zigbee_devices_table_back_file"},
     {&P::iaszone, &P::storage_dir, "iaszone.txt", "zigbee_iaszone_file"},
+    {&P::unsettled, &P::storage_dir, "unsettled.txt", nullptr},
     {&P::net_info, &P::backup_dir, "zigbeeNetInfo.txt", "zigbee_zigbee_net_info_file"},
     {&P::net_info_bak, &P::backup_dir, "zigbeeNetInfo_bak.txt", "zigbee_zigbee_net_info_bak_file"},
     {&P::net_valid_flag, &P::backup_dir, "zigbee_net_valid_flag",

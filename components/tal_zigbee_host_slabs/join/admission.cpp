@@ -1,7 +1,6 @@
 #include "tal_zigbee_host_slabs/join/admission.h"
 
 #include <algorithm>
-#include <set>
 #include <vector>
 
 #include "platform/zigbee/events.h"
@@ -11,6 +10,7 @@
 #include "tal_zigbee_host_slabs/host_cbs.h"
 #include "tal_zigbee_host_slabs/join/discovery.h"
 #include "tal_zigbee_host_slabs/join/long_permit_join.h"
+#include "tal_zigbee_host_slabs/join/unsettled.h"
 #include "tal_zigbee_host_slabs/ops/devices.h"
 #include "tal_zigbee_host_slabs/ops/network.h"
 #include "tal_zigbee_host_slabs/rori_gw_host_lqi.h"
@@ -33,7 +33,6 @@ void admit_unannounced();
 struct STATE_S {
     std::vector<NEWCOMER_S> newcomers;  // earliest first
     ZB_EVENT_S check{admit_unannounced};
-    std::set<EUI64> deleted;  // and has not left yet, as far as we have heard
 };
 
 STATE_S& state() {
@@ -77,6 +76,7 @@ bool whitelisted(const EUI64& eui64) {
 void admit_stranger(uint16_t node_id, const EUI64& eui64, JOIN_EVENT_E event) {
     if (network_closed() && (event == ieee_address || event == long_permit_join)) {
         if (!whitelisted(eui64)) {
+            if (unsettled_is_cut_off(eui64)) return;  // until the network is opened
             PR_NOTICE("Net is closed.");
             zb_call(host_report_cbs().addr_rsp, eui64, node_id);
             return;
@@ -93,6 +93,7 @@ void admit_stranger(uint16_t node_id, const EUI64& eui64, JOIN_EVENT_E event) {
     }
 
     if (zb_device_first_free()) {
+        unsettled_joins(eui64);
         zb_call(host_report_cbs().fast_dev_join, eui64, node_id);
         return;
     }
@@ -115,7 +116,12 @@ void admit_known(TAL_ZG_DEVICE_TABLE_S& entry, uint16_t node_id, uint8_t lqi, JO
     const bool announced = event == announcement || event == long_permit_join;
     if (announced && ((!network_closed() && entry.join_flag == 1) || whitelisted(eui64))) {
         entry.join_flag = 0;
+        unsettled_joins(eui64);
         if (zb_call(host_report_cbs().dev_join_double, eui64, node_id) != 0) return;
+    } else if (!network_closed() && unsettled_is_cut_off(eui64)) {
+        // Its entries stay: it may be in the home after all, and fall silent again.
+        unsettled_joins(eui64);
+        zb_call(host_report_cbs().fast_dev_join, eui64, node_id);
     } else {
         // A device that has restarted counts its frames anew; one that only answers does not.
         const bool restarted = event != network_address && event != ieee_address;
@@ -220,16 +226,10 @@ bool admission_is_taken(uint16_t node_id, const EUI64& eui64) {
     return owner && owner->eui64 != eui64;
 }
 
-void admission_note_deleted(const EUI64& eui64) {
-    state().deleted.insert(eui64);
-}
-
-// It was out of reach when somebody took it out of the home.
 bool admission_send_away_again(uint16_t node_id, const EUI64& eui64) {
-    std::set<EUI64>& deleted = state().deleted;
-    if (!deleted.contains(eui64)) return false;
+    if (!unsettled_is_removed(eui64)) return false;
     if (whitelisted(eui64)) {
-        deleted.erase(eui64);  // it stays welcome when the list has expired
+        unsettled_forget(eui64);  // it stays welcome when the list has expired
         return false;
     }
     PR_NOTICE("%s is back, and was deleted", zb_eui64_text(eui64).c_str());
@@ -240,14 +240,14 @@ bool admission_send_away_again(uint16_t node_id, const EUI64& eui64) {
 
 void emberAfTrustCenterJoinCallback(const ZB_JOIN_S& join) {
     log_join(join);
-    if (join.status == ZB_JOIN_UNSECURED_JOIN || join.status == ZB_JOIN_DEVICE_LEFT)
-        state().deleted.erase(join.eui64);
     if (join.status == ZB_JOIN_UNSECURED_JOIN) {
+        unsettled_joins(join.eui64);
         set_join_flag(join.eui64);
         await_announcement(join.node, join.eui64);
         return;
     }
     if (join.status == ZB_JOIN_DEVICE_LEFT) {
+        unsettled_forget(join.eui64);
         set_join_flag(join.eui64);
         forget_newcomer(join.eui64);
         z3_slabs_QueuePurgeEui(join.eui64);

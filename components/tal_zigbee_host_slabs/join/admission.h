@@ -21,9 +21,7 @@ void NewDeviceJoinHandler(uint16_t node_id, const EUI64& eui64, uint8_t lqi, JOI
 // has gone.
 bool admission_is_taken(uint16_t node_id, const EUI64& eui64);
 
-// Until this device leaves, or joins anew, it is sent away whenever it shows itself. The
-// second call is for one that has been heard; false: it was not deleted.
-void admission_note_deleted(const EUI64& eui64);
+// Who was deleted while out of reach is sent away whenever it is heard. False: it was not.
 bool admission_send_away_again(uint16_t node_id, const EUI64& eui64);
 
 void emberAfTrustCenterJoinCallback(const ZB_JOIN_S& join);

@@ -23,6 +23,7 @@
 #include "tal_zigbee_host_slabs/join/discovery.h"
 #include "tal_zigbee_host_slabs/join/join_step.h"
 #include "tal_zigbee_host_slabs/join/special_reads.h"
+#include "tal_zigbee_host_slabs/join/unsettled.h"
 #include "tal_zigbee_host_slabs/loop/host_join_reports.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
 #include "tal_zigbee_host_slabs/zcl_attribute.h"
@@ -130,13 +131,6 @@ bool step(ENTRY& entry) {
     }
     repeat_read(entry);
     return true;
-}
-
-// One that was switched off on the way may be in the device table already. When it is back,
-// it would pass for a device that the gateway knows.
-void ask_anew_when_back(const ENTRY& entry) {
-    TAL_ZG_DEVICE_TABLE_S* known = zb_device_by_eui64(entry.eui64);
-    if (known && entry.dev_if.bindMsgState != Z3_BIND_MSG_SENT) known->join_flag = 1;
 }
 
 int64_t bind_msg_due_ms(const ENTRY& entry) {
@@ -355,7 +349,8 @@ void dev_join_table_tick() {
         ENTRY& entry = *next++;
         const std::string& id = entry.dev_if.nodeEuiStr;
         if (plat_now_ms() >= step_due_ms(entry) && !step(entry)) {
-            ask_anew_when_back(entry);
+            const bool is_announced = entry.dev_if.bindMsgState == Z3_BIND_MSG_SENT;
+            (is_announced ? unsettled_forget : unsettled_cut_off)(entry.eui64);
             del_dev_z3_table(id);
         } else if (plat_now_ms() >= bind_msg_due_ms(entry) && !repeat_bind_msg(entry)) {
             unannounced.push_back({.id = id, .node_id = entry.dev_if.nodeId});

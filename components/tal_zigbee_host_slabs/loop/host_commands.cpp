@@ -3,6 +3,7 @@
 #include "tal_zigbee_host_slabs/loop/host_commands.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -16,6 +17,7 @@
 #include "tal_zigbee_host_slabs/host_channel.h"
 #include "tal_zigbee_host_slabs/host_config.h"
 #include "tal_zigbee_host_slabs/join/rori_gw_host_whitelist.h"
+#include "tal_zigbee_host_slabs/join/unsettled.h"
 #include "tal_zigbee_host_slabs/loop/host_backup.h"
 #include "tal_zigbee_host_slabs/loop/host_network.h"
 #include "tal_zigbee_host_slabs/loop/host_radio.h"
@@ -145,6 +147,7 @@ void open_joining(uint16_t seconds) {
     set_permit(seconds == PERMIT_LONG_S ? HOST_PERMIT_LONG : HOST_PERMIT_OPEN);
     if (status == ZB_NETWORK_BUSY) PR_ERR("Error: Net open error.status = 0x%x.", status);
     trace_open(0, status == 0);
+    unsettled_search();
 }
 
 bool permit_join_req_handle(std::span<const uint8_t> payload) {
@@ -198,6 +201,14 @@ void dev_del_cmd_handle(const Z3_DELETE_S& device) {
     const int ret = tal_zigbee_host_delete_device(0, device);
     if (ret == Z3_HOST_NOT_READY) not_deleted().push_back(device);
     PR_FLOW(zb_flow::host_send_leave_rqt, ret, " [ devId:%s ]", device.id.c_str());
+}
+
+// A restart has come before the radio was up again.
+std::set<EUI64> removed_but_known() {
+    std::set<EUI64> devices;
+    for (const TAL_ZG_DEVICE_TABLE_S& entry : zb_device_table())
+        if (entry.in_use() && unsettled_is_removed(entry.eui64)) devices.insert(entry.eui64);
+    return devices;
 }
 
 void dev_update_req_handle(const Z3_ID_S& device) {
@@ -379,6 +390,7 @@ void host_radio_is_up() {
         host_state().opened_ms.reset();                      // and that must reach the radio
     }
     for (const Z3_DELETE_S& device : std::exchange(not_deleted(), {})) dev_del_cmd_handle(device);
+    for (const EUI64& eui64 : removed_but_known()) dev_del_cmd_handle({.id = zb_eui64_text(eui64)});
 }
 
 std::span<const HOST_COMMAND_S> rori_host_msg_handler_table() {

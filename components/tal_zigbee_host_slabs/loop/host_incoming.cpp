@@ -3,13 +3,16 @@
 #include <algorithm>
 #include <map>
 #include <optional>
+#include <utility>
 
 #include "runtime/bytes.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_codec.h"
 #include "tal_zigbee_host_slabs/host_channel.h"
 #include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
+#include "tal_zigbee_host_slabs/loop/held_frames.h"
 #include "tal_zigbee_host_slabs/loop/host_join_reports.h"
+#include "tal_zigbee_host_slabs/loop/host_state.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
 #include "tal_zigbee_host_slabs/zcl_attribute.h"
 
@@ -210,7 +213,14 @@ int traced(const TY_APS_FRAME_S& frame, int flow_err, int result) {
 int rori_z3_CommandReceivedCb(TY_APS_FRAME_S frame) {
     if (frame.profileId == ZB_GP_PROFILE && frame.clusterId == CLUSTER_GREEN_POWER)
         return pass_green_power(frame);
-    if (!host_resolve_sender(frame)) return traced(frame, FLOW_UNKNOWN_SENDER, 0);
+    if (!host_resolve_sender(frame)) {
+        // In an open network, one that is joining is not asked who it is.
+        if (frame.nodeId != ZB_COORDINATOR && host_state().permit == HOST_PERMIT_CLOSED &&
+            !is_of_no_use(frame) && held_frames_add(frame))
+            PR_DEBUG("a frame waits until node 0x%04x is known", frame.nodeId);
+        return traced(frame, FLOW_UNKNOWN_SENDER, 0);
+    }
+    host_sender_found(frame.eui64, frame.nodeId);  // its earlier frames first
     PR_DEBUG("profileId = 0x%04x.", frame.profileId);
     PR_DEBUG("clusterId = 0x%04x, curSeqnum = %d.", frame.clusterId, frame.zclSeq);
     if (frame.clusterId == CLUSTER_BASIC && frame.cmdId == ZCL_WRITE_ATTRIBUTES_RESPONSE)
@@ -229,6 +239,13 @@ int rori_z3_CommandReceivedCb(TY_APS_FRAME_S frame) {
     const int ret = rori_msg_send_now(host_msg(FROM_HOST_E::frame, frame));
     if (ret != 0) PR_ERR("Error:ZB data send gateway.");
     return traced(frame, ret == 0 ? 0 : FLOW_NOT_SENT, ret);
+}
+
+void host_sender_found(const EUI64& eui64, uint16_t node) {
+    for (TY_APS_FRAME_S& frame : held_frames_take(node)) {
+        frame.eui64 = eui64;
+        (void)rori_z3_CommandReceivedCb(std::move(frame));  // logged
+    }
 }
 
 bool host_resolve_sender(TY_APS_FRAME_S& frame) {

@@ -9,8 +9,10 @@
 
 #include "tal_zigbee_host_slabs/host_message.h"
 
-// 0: passed on, consumed or dropped; -2: too long; -1: the send failed.
+// 0: passed on, consumed, dropped or held until its sender is found; -2: too long; -1: the
+// send failed.
 int rori_z3_CommandReceivedCb(TY_APS_FRAME_S frame);
+void host_sender_found(const EUI64& eui64, uint16_t node);
 
 // Fills in the EUI-64 of a device that only the interview knows yet. False: the
 // sender is unknown, or the gateway itself.

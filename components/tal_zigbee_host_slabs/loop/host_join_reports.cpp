@@ -4,6 +4,7 @@
 #include "runtime/tal_os.h"
 #include "tal_zigbee_host_slabs/host_channel.h"
 #include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
+#include "tal_zigbee_host_slabs/join/unsettled.h"
 #include "tal_zigbee_host_slabs/zcl_attribute.h"
 
 namespace {
@@ -23,6 +24,7 @@ int rori_gw_host_send_dev_bind(TY_Z3_TABLE_TEMP_S& entry, bool clear_retries) {
     dev.bindMsgState = Z3_BIND_MSG_FAILED;
     if (const int ret = rori_msg_send_now(host_msg(FROM_HOST_E::joined, dev)); ret != 0) return ret;
     dev.bindMsgState = Z3_BIND_MSG_SENT;
+    unsettled_announced(entry.eui64);
     dev.stepTime = uint32_t(plat_now_ms() / 1000);
     if (clear_retries) dev.retryCnt = 0;
     return 0;

@@ -272,7 +272,7 @@ int host_reports_register() {
         .network_scan = rori_host_network_scan_cb,
         .network_scan_status = rori_host_network_scan_status,
         .special_cluster = {},
-        .node_id_change = {},
+        .node_id_change = host_sender_found,
         .leave_req = rori_z3_LeaveReqCb,
         .send_fail_node = rori_z3_SendFailNodeCb,
     };

@@ -9,6 +9,7 @@
 #include "platform/zigbee/events.h"
 #include "runtime/tal_log.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
+#include "tal_zigbee_host_slabs/join/unsettled.h"
 
 namespace {
 
@@ -148,6 +149,7 @@ void deviceTableNetworkDown(EmberStatus status) {
         return;
     }
     PR_NOTICE("Will clear dev table.");
+    unsettled_clear();
     zb_device_table_clear();
     zb_device_table_print();
 }

@@ -9,6 +9,7 @@
 #include "runtime/uni_text.h"
 #include "storage/store_file.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
+#include "tal_zigbee_host_slabs/join/unsettled.h"
 #include "tal_zigbee_host_slabs/ncp/ezsp_link.h"
 #include "tal_zigbee_host_slabs/ncp/gp_pairing.h"
 #include "tal_zigbee_host_slabs/ncp/handlers.h"
@@ -217,6 +218,7 @@ void ezspErrorHandler(int status) {
 void tal_zg_host_af_post_init() {
     deviceTableLoad();
     iasZoneTableLoad();
+    unsettled_load();
     nwkKeyUpdatePeriodicInit();
     zb_local_clusters_start();
     z3_slabs_WriteLocalBasicAttrs();

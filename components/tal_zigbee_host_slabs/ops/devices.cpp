@@ -12,9 +12,9 @@
 #include "runtime/plat_clock.h"
 #include "runtime/tal_os.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
-#include "tal_zigbee_host_slabs/join/admission.h"
 #include "tal_zigbee_host_slabs/join/discovery.h"
 #include "tal_zigbee_host_slabs/join/long_permit_join.h"
+#include "tal_zigbee_host_slabs/join/unsettled.h"
 #include "tal_zigbee_host_slabs/ncp/host_storage.h"
 #include "tal_zigbee_host_slabs/ncp/host_tables.h"
 #include "tal_zigbee_host_slabs/ops/network.h"
@@ -223,16 +223,17 @@ int z3_slabs_DeviceTableForceUpdate(uint16_t node_id, std::string_view dev_id) {
 }
 
 int z3_slabs_DeleteDevice(const Z3_DELETE_S& device) {
-    if (!z3_slabs_ready()) return Z3_HOST_NOT_READY;
     const auto eui64 = z3_slabs_eui64_of(device.id);
     if (!eui64) return UNKNOWN_DEVICE;
-    if (device.profile_id == ZB_GP_PROFILE) {
+    const bool is_green_power = device.profile_id == ZB_GP_PROFILE;
+    if (!is_green_power) unsettled_removed(*eui64);
+    if (!z3_slabs_ready()) return Z3_HOST_NOT_READY;
+    if (is_green_power) {
         decommission(*eui64);
         return ZB_OK;
     }
 
     PR_NOTICE("Will del nodeEuistr = %s.", device.id.c_str());
-    admission_note_deleted(*eui64);
     const EmberStatus status = send_away(*eui64, device);
     if (*eui64 != EUI64{}) {
         PR_DEBUG("Clear tmp data start.");
@@ -264,6 +265,7 @@ void z3_slabs_ClearDeviceTable() {
     (void)zb_call(host_operate_cbs().device_table_delete);
     PR_DEBUG("Clear gw bind table end.");
     (void)ezspClearBindingTable();
+    unsettled_clear();
     PR_NOTICE("Clear all dev table end.");
 }
 

@@ -3,6 +3,7 @@
 
 #include "paper_radio.h"
 #include "runtime/plat_clock.h"
+#include "tal_zigbee_host_slabs/join/unsettled.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
 
 namespace {
@@ -19,7 +20,15 @@ protected:
     static void trust_center(uint8_t status) {
         zb_hooks().trust_center_join({NODE, DEVICE, status});
     }
+    void keep_unsettled() {
+        host_operate_cbs().unsettled_load = [this] { return unsettled_; };
+        host_operate_cbs().unsettled_save = [this](std::span<const UNSETTLED_S> devices) {
+            return unsettled_.assign(devices.begin(), devices.end()), 0;
+        };
+    }
     static void key_exchange(uint8_t status) { zb_hooks().key_establishment(DEVICE, status); }
+
+    std::vector<UNSETTLED_S> unsettled_;  // on disk
 };
 
 TEST_F(Admission, DecidesByEventTableWindowAndWhitelist) {
@@ -74,9 +83,12 @@ TEST_F(Admission, DecidesByEventTableWindowAndWhitelist) {
 }
 
 TEST_F(Admission, SendsADeletedDeviceAwayWhenItComesBack) {
+    keep_unsettled();
     z3_slabs_DeleteDevice({DEVICE_ID});  // it is unplugged
+    pass(100);
     slots();
     for (const int permit : {0, 1}) {
+        unsettled_load();  // as after a restart
         z3_slabs_SetNetworkStatus(permit);
         paper.sent.clear();
         announce();
@@ -86,6 +98,35 @@ TEST_F(Admission, SendsADeletedDeviceAwayWhenItComesBack) {
     trust_center(ZB_JOIN_UNSECURED_JOIN);
     announce();
     EXPECT_THAT(slots(), ElementsAre("new")) << "it joins anew";
+    trust_center(ZB_JOIN_DEVICE_LEFT);
+    pass(100);
+    EXPECT_THAT(unsettled_, IsEmpty());
+}
+
+TEST_F(Admission, FindsWhoseInterviewARestartHasCutOff) {
+    keep_unsettled();
+    for (const bool has_entry : {false, true}) {
+        trust_center(ZB_JOIN_UNSECURED_JOIN);
+        if (has_entry) *zb_device_first_free() = {.node_id = NODE, .eui64 = DEVICE};
+        pass(100);
+        unsettled_load();
+        z3_slabs_SetNetworkStatus(Z3_PERMIT_CLOSED);
+        hear_zdo(0x8001, "01 00 efcdab8967452301 3412");
+        EXPECT_THAT(slots(), has_entry ? SLOTS{"heard"} : SLOTS{}) << "it is not sent away";
+
+        z3_slabs_SetNetworkStatus(1);
+        paper.sent.clear();
+        unsettled_search();
+        pass(3000);
+        EXPECT_THAT(sent(0x0000, true), SizeIs(1));
+        for (int i = 0; i < 2; ++i) hear_zdo(0x8000, "01 00 efcdab8967452301 3412");
+        EXPECT_EQ(slots()[0], "new");
+        EXPECT_EQ(zb_device_by_eui64(DEVICE) != nullptr, has_entry);
+    }
+    for (uint8_t i = 0; i < 250; ++i) unsettled_removed({i, 1});
+    pass(100);
+    ASSERT_THAT(unsettled_, SizeIs(200));
+    EXPECT_EQ(unsettled_[0].eui64, (EUI64{50, 1}));
 }
 
 TEST_F(Admission, AdmitsADeviceWhoseAnnouncementIsLost) {

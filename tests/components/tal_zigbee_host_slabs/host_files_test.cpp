@@ -7,6 +7,7 @@
 #include "tal_zigbee_host_slabs/files/host_paths.h"
 #include "tal_zigbee_host_slabs/files/network_file.h"
 #include "tal_zigbee_host_slabs/files/table_files.h"
+#include "tal_zigbee_host_slabs/files/unsettled_file.h"
 #include "tal_zigbee_host_slabs/host_config.h"
 #include "temp_dir.h"
 #include "tests/one_life.h"
@@ -264,6 +265,18 @@ TEST_F(HostFiles, Zones) {
     EXPECT_THAT(rori_gw_host_iaszone_table_load_cb(), testing::ElementsAre(door));
     ASSERT_EQ(rori_gw_host_iaszone_table_clear_cb(), 0);
     EXPECT_THAT(rori_gw_host_iaszone_table_load_cb(), testing::IsEmpty());
+}
+
+TEST_F(HostFiles, UnsettledDevices) {
+    const std::vector<UNSETTLED_S> devices = {{LAMP, true}, {{1}, false}};
+    ASSERT_EQ(unsettled_file_write(devices), 0);
+    EXPECT_EQ(file_text(dir / "unsettled.txt"),
+              "removed 1122334455667788\njoined 0000000000000001\n");
+    EXPECT_EQ(unsettled_file_read(), devices);
+    put_file(dir / "unsettled.txt", "joined 12\nleft 0000000000000001\nremoved 1122334455667788");
+    EXPECT_THAT(unsettled_file_read(), testing::ElementsAre(devices[0]));
+    ASSERT_EQ(unsettled_file_write({}), 0);
+    EXPECT_FALSE(std::filesystem::exists(dir / "unsettled.txt"));
 }
 
 }  // namespace

@@ -240,7 +240,13 @@ TEST_F(Interview, StoresADeviceBeforeItIsAnnounced) {
     host_operate_cbs().device_table_save = [&](auto) {
         return announced_at_save.push_back(announced().size()), 0;
     };
+    size_t unsettled = 0;
+    host_operate_cbs().unsettled_save = [&](auto devices) { return unsettled = devices.size(), 0; };
     join_thermometer();
+    pass(4'999);
+    EXPECT_EQ(unsettled, 1U);
+    pass(101);
+    EXPECT_EQ(unsettled, 0U) << "the device layer has it on disk";
     forget_all();
     announce();
     tell_basic("_TZ30_homelamp00000001");

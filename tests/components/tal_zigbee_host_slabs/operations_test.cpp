@@ -129,6 +129,33 @@ TEST_F(Operations, GiveEachFrameItsRoad) {
     EXPECT_THAT(sent(0x0001, true), SizeIs(1)) << "who is that?";
 }
 
+TEST_F(Operations, KeepTheReportsOfADeviceThatHasMovedUntilItHasToldWhoItIs) {
+    z3_slabs_SetNetworkStatus(Z3_PERMIT_CLOSED);
+    z3_slabs_DeviceTableForceUpdate(NODE, DEVICE_ID);
+    const auto report = [](int number, uint16_t node) {
+        hear(0x0006, "18 0" + std::to_string(number) + " 0a 0000 10 01", 1, node);
+    };
+    const auto heard = [] {
+        std::vector<int> numbers;
+        for (const TY_Z3_MSG_S& msg : messages(FROM_HOST_E::frame)) {
+            TY_APS_FRAME_S frame;
+            EXPECT_TRUE(host_decode(msg.payload, frame));
+            EXPECT_EQ(frame.eui64, DEVICE);
+            numbers.push_back(frame.zclSeq);
+        }
+        paper.messages.clear();
+        return numbers;
+    };
+    for (const int number : {1, 2, 3, 4, 5}) report(number, 0x4321);
+    hear(0x8001, "01 00 efcdab8967452301 2143", 0, 0x4321);
+    EXPECT_THAT(heard(), ElementsAre(1, 2, 3, 4));
+
+    report(6, 0x4444);
+    pass(10'000);
+    hear(0x8001, "01 00 efcdab8967452301 4444", 0, 0x4444);
+    EXPECT_THAT(heard(), IsEmpty()) << "too late";
+}
+
 TEST_F(Operations, SearchForADeviceThatIsAwayEveryThreeMinutes) {
     z3_slabs_DeviceTableForceUpdate(NODE, DEVICE_ID);
     zb_hooks().message_sent({ZB_CAST_E::group, NODE, {}, ZB_DELIVERY_FAILED});
