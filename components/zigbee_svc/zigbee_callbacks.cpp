@@ -11,6 +11,7 @@
 #include "rori_z3/command/device_commands.h"
 #include "rori_z3/decoders/group_file.h"
 #include "rori_z3/groups/confirmed.h"
+#include "rori_z3/groups/membership.h"
 #include "rori_z3/host_link.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/join/describe.h"
@@ -72,6 +73,7 @@ void dev_reset(std::string_view dev_id, int type) {
     const Z3NoPause no_pause;
     const std::string id(dev_id);
     PR_DEBUG("device reset:%s,reset type:%d", id.c_str(), type);
+    rori_z3_grp_restore_cancel(id);
     const DEV_IF_PTR dev = rori_iot_get_dev_if(id);
     if (!dev) {
         PR_ERR("Don't found device dev_id:%s, in reset factory process", id.c_str());

@@ -5,10 +5,7 @@
 #include "gateway_replacement/states.h"
 #include "group_scene/group_scene.h"
 #include "group_scene/group_scene_sto.h"
-#include "rori_z3/command/endpoints.h"
-#include "rori_z3/groups/confirmed.h"
-#include "rori_z3/groups/scene_list.h"
-#include "rori_z3/ids.h"
+#include "rori_z3/groups/membership.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "storage/rori_ws_db.h"
@@ -21,21 +18,8 @@ enum { ACTION_ADD = 0, ACTION_REMOVE = 1 };
 
 // --- in the device
 
-// A plain group takes the endpoints that a scene command has booked, and here is none.
-int join_plain(std::string_view dev_id, std::string_view gid) {
-    std::vector<uint8_t> endpoints;
-    int ret = rori_z3_get_dev_default_grp_eps(dev_id, endpoints);
-    if (ret == 0) ret = __update_sce_list(dev_id, endpoints);
-    if (ret == 0) ret = gw_adapter_grp_add(dev_id, gid);
-    rori_z3_sce_dev_del(dev_id);
-    return ret;
-}
-
 int zigbee_group_action(int action, std::string_view dev_id, std::string_view gid) {
-    const bool by_index = rori_z3_group_id_parse(gid) > Z3_PLAIN_GROUP_MAX;
-    if (action == ACTION_ADD)
-        return (by_index ? gw_adapter_grp_add_by_index : join_plain)(dev_id, gid);
-    return (by_index ? gw_adapter_grp_del_by_index : gw_adapter_grp_del)(dev_id, gid);
+    return (action == ACTION_ADD ? rori_z3_grp_enter : rori_z3_grp_quit)(dev_id, gid);
 }
 
 int __dev_group_action(int action, std::string_view dev_id, std::string_view gid, bool is_zigbee) {

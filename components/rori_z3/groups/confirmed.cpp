@@ -9,6 +9,7 @@
 #include "rori_z3/groups/awaited.h"
 #include "rori_z3/groups/frames.h"
 #include "rori_z3/groups/light_family.h"
+#include "rori_z3/groups/membership.h"
 #include "rori_z3/groups/scene_list.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/network/start.h"
@@ -236,7 +237,8 @@ int leave_by_index(const TARGET_S& t) {
 }  // namespace
 
 int rori_z3_sce_init() {
-    return rori_z3_grp_family_cb_reg();
+    const int ret = rori_z3_grp_restore_init();
+    return ret != 0 ? ret : rori_z3_grp_family_cb_reg();
 }
 
 int gw_adapter_grp_add(std::string_view dev_id, std::string_view grp_id) {

@@ -9,6 +9,7 @@
 #include "rori_z3/command/device_commands.h"
 #include "rori_z3/command/status_query.h"
 #include "rori_z3/decoders/battery.h"
+#include "rori_z3/groups/membership.h"
 #include "rori_z3/host_link.h"
 #include "rori_z3/join/describe.h"
 #include "rori_z3/join/identify.h"
@@ -349,6 +350,7 @@ int rori_z3_dev_bind_inform(std::string_view dev_id) {
         if (__set_dev_config(*dev) != 0) PR_ERR("trd dev set dev config err.");
         return 0;
     }
+    rori_z3_grp_restore(dev_id);
     ask_first_values(*dev);
     if (const int ret = __set_dev_config(*dev)) PR_ERR("__set_dev_config err:%d", ret);
     // Without an answer it keeps the longest heartbeat.

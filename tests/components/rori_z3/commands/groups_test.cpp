@@ -2,12 +2,15 @@
 #include <future>
 
 #include "components/rori_z3/commands/command_world.h"
+#include "group_scene/group_scene.h"
 #include "rori_z3/groups/confirmed.h"
 #include "rori_z3/groups/frames.h"
+#include "rori_z3/groups/membership.h"
 #include "rori_z3/groups/scene_list.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_codec.h"
 #include "smart_frame/dp_command.h"
+#include "subdev/subdev_events.h"
 
 namespace {
 
@@ -131,6 +134,33 @@ TEST_F(Groups, EveryDeviceIsToldToLeave) {
     EXPECT_EQ(leaves(ZLL_LAMP), TEXTS{"0004:03 ep1 E903"});
     EXPECT_EQ(leaves(0x380), (TEXTS{"0004:03 ep1 E903", "0004:03 ep2 E903"}));
     EXPECT_EQ(leaves(0x2FF), TEXTS{"0004:03 ep255 E903"});
+}
+
+TEST_F(Groups, AKnownDeviceThatIsPairedAgainIsPutBack) {
+    add(DEV, 0x2FF, UDDD2_BCAST_GRP_DEL);
+    ASSERT_EQ(rori_z3_sce_init(), 0);
+    ASSERT_EQ(group_scene_serve_init(dir_.path()), 0);
+    for (const char* group : {"20000", "7"}) ASSERT_EQ(group_add_store(group, false, DEV), 0);
+    TEXTS heard;
+    const auto hears = [&](size_t frames) {
+        return clock_pass_until(
+            [&] {
+                return std::ranges::move(out(), std::back_inserter(heard)), heard.size() >= frames;
+            },
+            1000);
+    };
+
+    subdev_event_publish(SUBDEV_EVT_REBIND, DEV);
+    rori_z3_grp_restore_cancel(DEV);  // by the cloud's answer
+    rori_z3_grp_restore(DEV);
+    world_.on_frame = nullptr;  // it is switched off once more
+    subdev_event_publish(SUBDEV_EVT_REBIND, DEV);
+    rori_z3_grp_restore(DEV);
+    ASSERT_TRUE(hears(2));
+    world_.on_frame = [this](const TY_APS_FRAME_S& frame) { answer(frame); };
+    ASSERT_TRUE(hears(4));
+    const TEXTS joins = {"0004:00 ep1 204E0100", "0004:00 ep1 07000100"};
+    EXPECT_EQ(heard, (TEXTS{joins[0], joins[1], joins[0], joins[1]}));
 }
 
 TEST_F(Groups, BadIdsAndChildrenGetNoFrame) {
