@@ -80,8 +80,8 @@ int Gateway::identify() {
     GW_BI identity;
     identity.uuid = setting("uuid");
     identity.auth_key = setting("authkey");
-    if (identity.uuid.empty() || identity.auth_key.empty()) {
-        PR_ERR("uuid or authkey is missing in %s", config_file_.c_str());
+    if (identity.uuid.empty() || identity.auth_key.empty() || rori_get_config().pid.empty()) {
+        PR_ERR("uuid, authkey or pid is missing in %s", config_file_.c_str());
         return -1;
     }
     return rori_iot_set_gw_prod_info(identity);

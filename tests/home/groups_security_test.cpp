@@ -54,10 +54,11 @@ protected:
 };
 
 TEST_F(Groups, AndScenesAndTheArmedModeOutlastAPowerCut) {
-    ASSERT_THAT(says("group add 10010 a001 a002"), HasSubstr(R"("rets":[0,0])"));
+    ASSERT_THAT(says("group add 10010 a001 a002"),
+                testing::ContainsRegex("is in the group.*is in the group"));
     ASSERT_THAT(says("group set 10010 1 true"),
                 AllOf(HasSubstr(A + " 1 = true"), HasSubstr(B + " 1 = true")));
-    ASSERT_THAT(says("scene save 7 1 a001 1 false a002 1 true"), HasSubstr(R"("rets":[0,0])"));
+    ASSERT_THAT(says("scene save 7 1 a001 1 false a002 1 true"), HasSubstr("has stored the scene"));
     EXPECT_EQ(stored(), R"([{"grp":10010,"sce":0,"dev_list":[{"dev":")" + A +
                             R"(","dpid":[0]},{"dev":")" + B +
                             R"(","dpid":[0]}]},{"grp":7,"sce":1,"dev_list":[{"dev":")" + A +
@@ -65,16 +66,16 @@ TEST_F(Groups, AndScenesAndTheArmedModeOutlastAPowerCut) {
     ASSERT_TRUE(is(A, false) && is(B, true));
     ASSERT_TRUE(type("group set 10010 1 false").status == 0 && is(B, false));
     EXPECT_THAT(says("scene run 7 1"), HasSubstr(B + " 1 = true"));
-    EXPECT_THAT(says("arm 3"), testing::ContainsRegex(R"("stage":"start".*"stage":"done")"));
+    EXPECT_THAT(says("arm 3"), testing::ContainsRegex("until the home is armed.*answer +armed"));
 
     ASSERT_TRUE(power_cut());
-    EXPECT_THAT(says("security"), HasSubstr(R"("state":"1")"));
+    EXPECT_THAT(says("security"), HasSubstr("answer   armed"));
     ASSERT_EQ(cloud_.permit(60), 0);
     EXPECT_TRUE(gateway_.wait_log("security mode, no permit dev add"));
-    EXPECT_THAT(says("alarm 100"), testing::ContainsRegex("ALARM_COUNTDOWN.*ALARM_CAUSE"));
-    EXPECT_THAT(says("alarm off"), testing::ContainsRegex(R"(ALARM_STATE.*"state":"0")"));
-    EXPECT_THAT(says("alarm 0"), HasSubstr("ALARM_CAUSE"));
-    EXPECT_THAT(says("disarm"), testing::ContainsRegex(R"(STATE_REPORT.*"state":"0")"));
+    EXPECT_THAT(says("alarm 100"), testing::ContainsRegex("until the home is in alarm.*alarm, by"));
+    EXPECT_THAT(says("alarm off"), HasSubstr("the alarm is off"));
+    EXPECT_THAT(says("alarm 0"), HasSubstr("alarm, by"));
+    EXPECT_THAT(says("disarm"), HasSubstr("disarmed"));
     EXPECT_EQ(type("pair light").status, 0);
 
     ASSERT_TRUE(type("set a002 1 false").status == 0 && is(B, false));
@@ -164,11 +165,11 @@ protected:
 
     void expect_nothing_returns() {
         ASSERT_TRUE(obeys(1));
-        EXPECT_THAT(says("security"), HasSubstr(R"("state":"0")"));
+        EXPECT_THAT(says("security"), HasSubstr("disarmed"));
         ASSERT_EQ(type("pair light").status + type("group add 10020 a003").status, 0);
         EXPECT_THAT(stored(), AllOf(HasSubstr("10020"), Not(HasSubstr("10010"))));
         ASSERT_TRUE(power_cut());
-        EXPECT_THAT(says("security"), HasSubstr(R"("state":"0")"));
+        EXPECT_THAT(says("security"), HasSubstr("disarmed"));
     }
 };
 

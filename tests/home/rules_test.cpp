@@ -80,7 +80,7 @@ TEST_F(HomeRules, AnArmedHomeCountsDownAndThenActs) {
     ASSERT_TRUE(gateway_.wait_log("conditions check finish. result:false", 2));
     EXPECT_FALSE(gateway_.logged("then execute action set"));
 
-    ASSERT_THAT(type("arm 3").text, HasSubstr(R"("stage":"done")"));
+    ASSERT_THAT(type("arm 3").text, HasSubstr("answer   armed"));
     ASSERT_TRUE(press("a001", "true"));
     EXPECT_TRUE(eventually([&] {
         return json_text(cloud_.wait_message("gw", 702)).find("ALARM_COUNTDOWN") !=

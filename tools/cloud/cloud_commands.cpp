@@ -1,5 +1,8 @@
 #include "tools/cloud/cloud_commands.h"
 
+#include <algorithm>
+
+#include "runtime/plat_clock.h"
 #include "tools/cloud/cloud_answers.h"
 #include "tools/cloud/cloud_schema.h"
 
@@ -15,13 +18,26 @@ TYPED_DP_S typed_dp(const CLOUD_HOME_S& home, const std::string& dir, const std:
         if (std::to_string(id) != dp) continue;
         const std::string name = "DP " + dp + " of " + device;
         if (to_set && known.read_only) command_mistake(name + " only reports");
-        if (const auto json = cloud_dp_json(known, value)) return {id, *json};
+        if (const auto json = cloud_dp_json(known, value)) return {id, *json, known};
         command_mistake(name + " takes " + cloud_dp_takes(known) + ", not \"" + value + '"');
     }
     command_mistake(device + " has no DP \"" + dp + "\", only " + ids);
 }
 
 }  // namespace
+
+JSON_PTR command_answer(const TYPED_DP_S& dp, int timeout_ms,
+                        const std::function<JSON_PTR(int left_ms)>& next) {
+    const int64_t until_ms = plat_now_ms() + timeout_ms;
+    std::string last;
+    for (int64_t left_ms = timeout_ms; left_ms > 0; left_ms = until_ms - plat_now_ms()) {
+        JSON_PTR value = next(int(left_ms));
+        if (!value) break;
+        last = json_text(value);
+        if (cloud_dp_answers(dp.type, dp.value, last)) return value;
+    }
+    command_fail(last.empty() ? "no report" : "it reports only " + last + ", not " + dp.value);
+}
 
 TOPICS cloud_commands(StandInCloud& cloud) {
     return {
@@ -39,9 +55,12 @@ void command_needs_cloud(const StandInCloud& cloud) {
 
 std::string command_device(const CLOUD_HOME_S& home, const std::string& word) {
     const std::string id = cloud_find_device(home, word);
-    if (!home.devices.contains(id))
-        command_mistake('"' + word + "\" is not one device of the home; list shows them");
-    return id;
+    if (home.devices.contains(id)) return id;
+    const auto has_name = [&](const auto& item) { return item.second.name == word; };
+    if (const auto count = std::ranges::count_if(home.devices, has_name); count > 1)
+        command_mistake(std::to_string(count) + " devices are called \"" + word +
+                        "\"; take the start of an id");
+    command_mistake('"' + word + "\" is not one device of the home; list shows them");
 }
 
 TYPED_DP_S command_dp(const CLOUD_HOME_S& home, const std::string& dir, const std::string& device,

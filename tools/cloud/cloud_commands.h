@@ -5,6 +5,7 @@
 #pragma once
 
 #include "tools/cloud/cloud_home.h"
+#include "tools/cloud/cloud_schema.h"
 #include "tools/cloud/stand_in_cloud.h"
 #include "tools/prompt/commands.h"
 
@@ -30,7 +31,12 @@ std::string command_device(const CLOUD_HOME_S& home, const std::string& word);
 struct TYPED_DP_S {
     int id;
     std::string value;  // JSON text
+    CLOUD_DP_S type = {};
 };
+// Waits for the report that answers a command, and gives its value. `next` is to wait for the
+// next one of this DP. With none, or only with other values, the command ends as a failure.
+JSON_PTR command_answer(const TYPED_DP_S& dp, int timeout_ms,
+                        const std::function<JSON_PTR(int left_ms)>& next);
 // A value that the device's schema lets a command set. `dir` is the cloud's.
 TYPED_DP_S command_dp(const CLOUD_HOME_S& home, const std::string& dir, const std::string& device,
                       const std::string& dp, const std::string& value);

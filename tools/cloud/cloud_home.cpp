@@ -39,6 +39,7 @@ void add_device(cJSON* devices, const std::string& id, const CLOUD_DEVICE_S& dev
     cJSON* item = cJSON_AddObjectToObject(devices, id.c_str());
     cJSON_AddStringToObject(item, "gw", device.gw.c_str());
     cJSON_AddStringToObject(item, "name", device.name.c_str());
+    cJSON_AddStringToObject(item, "firstName", device.first_name.c_str());
     cJSON_AddStringToObject(item, "pid", device.pid.c_str());
     cJSON_AddStringToObject(item, "schemaId", device.schema_id.c_str());
     cJSON_AddNumberToObject(item, "type", device.type);
@@ -66,6 +67,7 @@ CLOUD_DEVICE_S read_device(const cJSON* item) {
     CLOUD_DEVICE_S device;
     device.gw = json_string(item, "gw");
     device.name = json_string(item, "name");
+    device.first_name = json_string(item, "firstName");
     device.pid = json_string(item, "pid");
     device.schema_id = json_string(item, "schemaId");
     device.type = json_int(item, "type");
@@ -171,14 +173,15 @@ std::string cloud_find_device(const CLOUD_HOME_S& home, std::string_view name) {
     }
     if (name.empty()) return {};
     if (home.devices.contains(name)) return std::string(name);
-    std::vector<std::string> named;
-    std::vector<std::string> begun;
+    std::vector<std::string> named, named_first, begun;
     for (const auto& [id, device] : home.devices) {
         if (device.name == name) named.push_back(id);
+        if (device.first_name == name) named_first.push_back(id);
         if (id.starts_with(name)) begun.push_back(id);
     }
-    const auto& found = named.empty() ? begun : named;
-    return found.size() == 1 ? found[0] : "";
+    for (const auto& found : {named, named_first, begun})
+        if (!found.empty()) return found.size() == 1 ? found[0] : "";
+    return {};
 }
 
 void cloud_unbind(CLOUD_HOME_S& home, CLOUD_GATEWAY_S& gw) {

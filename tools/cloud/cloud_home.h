@@ -59,6 +59,7 @@ struct CLOUD_DEVICE_S {
     std::string name;  // as the people of the home call it
     std::string pid;   // its product, which has the schema
     std::string schema_id;
+    std::string first_name = {};          // leads to it too, whatever it is called later
     std::map<int, std::string> dps = {};  // last reported value
     int type = 0;                         // of a sub-device, as its gateway numbers them
     bool online = true;                   // as its gateway has told; a gateway by its session
@@ -195,8 +196,8 @@ CLOUD_GATEWAY_S* cloud_find_gateway(CLOUD_HOME_S& home, std::string_view dev_id)
 // or as below. Null: none.
 const CLOUD_GATEWAY_S* cloud_find_named(const CLOUD_HOME_S& home, std::string_view name);
 // The id that a user means: "gw" (the last gateway added, never a panel), "panel"
-// (the last of those), a whole id, or the name or the start of the id of exactly
-// one device. Empty: none.
+// (the last of those), a whole id, or the name, the first name or the start of the id
+// of exactly one device. Empty: none.
 std::string cloud_find_device(const CLOUD_HOME_S& home, std::string_view name);
 
 std::vector<std::string> cloud_group_members(const CLOUD_HOME_S& home, const std::string& gid);

@@ -19,10 +19,12 @@ constexpr int PERMIT_JOIN = 200;
 constexpr int STEP_MS = 180'000;  // a take-over may take two minutes
 constexpr int GLANCE_MS = 50;
 constexpr int PERMIT_AGAIN_MS = 2000;
+constexpr int ASK_AGAIN_MS = 1000;
 
 constexpr char SAVED[] = "rori.device.oss.filepath.save";
 constexpr char INITED[] = "rori.device.transfer.gw.inited";
 constexpr char RECOVERED[] = "rori.device.recover.status.report";
+constexpr char REFUSED[] = "Current status is not allowed";
 constexpr char STEP_DONE[] = "rori.device.transfer.sub.device.report";
 constexpr char DEVICE_LIST[] = "rori.device.sub.list";
 constexpr char DEVICE_BIND[] = "rori.device.sub.bind";
@@ -186,10 +188,17 @@ int StandInCloud::recover(std::string_view gateway, const CLOUD_TELL_CB& tell) {
     if (source.empty()) return -2;
     talk.forget(RECOVERED);
     forget_session(talk.gw);
-    if (!talk.send(COMMAND, "gateway_self_recovery",
-                   R"("id":)" + std::to_string(new_number(*st_)) + ',' + source))
-        return -2;
-    const JSON_PTR report = talk.next(RECOVERED);
+    JSON_PTR report;
+    // A gateway that is busy, be it with the end of a backup, refuses and forgets.
+    for (const auto until = Clock::now() + std::chrono::milliseconds(STEP_MS);
+         Clock::now() < until;
+         std::this_thread::sleep_for(std::chrono::milliseconds(ASK_AGAIN_MS))) {
+        if (!talk.send(COMMAND, "gateway_self_recovery",
+                       R"("id":)" + std::to_string(new_number(*st_)) + ',' + source))
+            return -2;
+        report = talk.next(RECOVERED);
+        if (json_string(report.get(), "resultReason") != REFUSED) break;
+    }
     if (report) talk.show(report);
     return json_int(report.get(), "result") == 1 && talk.wait_restarts(2) ? 0 : -1;
 }

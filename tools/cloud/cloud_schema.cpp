@@ -111,6 +111,13 @@ std::map<int, CLOUD_DP_S> cloud_schema_dps(const std::string& schema) {
     return dps;
 }
 
+bool cloud_dp_answers(const CLOUD_DP_S& dp, const std::string& sent, const std::string& reported) {
+    constexpr int64_t STEPS = 254;
+    if (dp.type == "bool" || dp.type == "enum" || dp.type == "bitmap") return sent == reported;
+    if (dp.type != "value") return true;
+    return std::abs(atoll(sent.c_str()) - atoll(reported.c_str())) <= (dp.most - dp.least) / STEPS;
+}
+
 std::string cloud_dp_takes(const CLOUD_DP_S& dp) {
     return type_of(dp).takes(dp);
 }

@@ -275,6 +275,17 @@ bool StandInCloud::wait_session(std::string_view device, int timeout_ms) {
                                [&] { return st.listens[topic] > 0; });
 }
 
+bool StandInCloud::wait_call(std::string_view device, int timeout_ms) {
+    CLOUD_STATE_S& st = *st_;
+    std::unique_lock lock(st.mtx);
+    const CLOUD_GATEWAY_S* gw = find_named(st.home, device);
+    if (!gw) return false;
+    const std::string as_member = CLOUD_TO_DEVICE + gw->dev_id, as_stranger = "d/ai/" + gw->uuid;
+    return st.changed.wait_for(lock, std::chrono::milliseconds(timeout_ms), [&] {
+        return st.listens[as_member] > 0 || st.last_listen[as_stranger] > st.last_listen[as_member];
+    });
+}
+
 void StandInCloud::forget_session(std::string_view device) {
     const std::string topic = CLOUD_TO_DEVICE + device_id(device);
     const std::lock_guard lock(st_->mtx);
@@ -288,6 +299,7 @@ int StandInCloud::rename(std::string_view id, std::string_view name) {
         const auto found = st.home.devices.find(id);
         if (found == st.home.devices.end()) return -2;
         found->second.name = name;
+        if (found->second.first_name.empty()) found->second.first_name = name;
     }
     return cloud_save(st);
 }

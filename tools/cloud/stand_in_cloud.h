@@ -140,6 +140,8 @@ public:
     bool wait_home(std::string_view device = "gw", int timeout_ms = CLOUD_WAIT_MS);
     // Waits until a gateway that has joined is ready for commands.
     bool wait_session(std::string_view device = "gw", int timeout_ms = CLOUD_WAIT_MS);
+    // The same, or until it comes as one that has left its home.
+    bool wait_call(std::string_view device = "gw", int timeout_ms = CLOUD_WAIT_MS);
     void forget_session(std::string_view device = "gw");  // so that a wait finds the next one
     // Removes a gateway or a sub-device without a word, as if the gateway had been offline.
     int remove(std::string_view device = "gw");

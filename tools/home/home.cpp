@@ -249,18 +249,21 @@ bool Home::radio_on() {
     const RADIO_OPTIONS_S options = {.port = RADIO_PORT,
                                      .join_gap_ms = RADIO_ROOM_JOIN_GAP_MS,
                                      .tell = home_log("radio"),
-                                     .lock_salt = lock_salt_in(GATEWAY_CONFIG)};
+                                     .lock_salt = lock_salt_in(GATEWAY_CONFIG),
+                                     .called = [this](std::string_view name) {
+                                         return cloud_find_device(cloud.home(), name);
+                                     }};
     return radio.start(RADIO_DIR, options) == 0;
 }
 
 // True at once where there can be none.
 bool Home::wait_for_cloud_session() {
     const bool is_member = cloud.home().devices.contains(cloud.device_id());
-    return !cloud.is_on() || !gateway.pid() || !is_member || cloud.wait_session("gw", RECONNECT_MS);
+    return !cloud.is_on() || !gateway.pid() || !is_member || cloud.wait_call("gw", RECONNECT_MS);
 }
 
 bool Home::wait_for_cloud_session(const Machine& machine) {
     const std::string id = device_id(machine);
     return !cloud.is_on() || !machine.program.pid() || !machine.has_cable() ||
-           !cloud.home().devices.contains(id) || cloud.wait_session(id, RECONNECT_MS);
+           !cloud.home().devices.contains(id) || cloud.wait_call(id, RECONNECT_MS);
 }

@@ -169,7 +169,7 @@ void do_lamps(Home& home, const WORDS&, std::ostream& out) {
 
 TOPIC_S lamp_commands(Home& home) {
     return {
-        "Wi-Fi lamps",
+        "lamps: those on Wi-Fi",
         {
             {"lamp add", "VERSION", "one of protocol 3.3, 3.4 or 3.5", "lamp add 3.4",
              command_on(home, do_lamp_add)},
@@ -183,7 +183,7 @@ TOPIC_S lamp_commands(Home& home) {
 
 TOPIC_S own_commands(Home& home) {
     return {
-        "The home",
+        "home: power, cables and time",
         {
             {"powercut", "", "kill the gateway and wait until it is back", "powercut",
              command_on(home, do_power_cut)},

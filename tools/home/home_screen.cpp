@@ -54,7 +54,7 @@ bool Home::wait_for_code(const Machine& panel) const {
 
 TOPIC_S screen_commands(Home& home) {
     return {
-        "The wall panel's screen",
+        "panel: its screen",
         {
             {"panel lists", "", "its files of rooms with their devices, and of scenes",
              "panel lists", command_on(home, do_lists)},

@@ -53,7 +53,7 @@ void leave_at_signal(Home& home) {
 TOPICS prompt_commands(Home& home) {
     const auto end = [&home](const WORDS&, std::ostream&) { leave(home, 0); };
     TOPICS topics = home_commands(home);
-    topics.push_back({"The end, also by Ctrl-C",
+    topics.push_back({"end: also by Ctrl-C",
                       {{"exit", "", "stop the home; it keeps all it has", "exit", end},
                        {"quit", "", "the same", "quit", end}}});
     return topics;
@@ -66,9 +66,12 @@ int run_lines(const TOPICS& topics, std::istream& in) {
     return 0;
 }
 
-void prompt(const TOPICS& topics, const std::string& logs) {
+void prompt(const TOPICS& topics, bool is_cluster, const std::string& logs) {
     const bool is_site = std::filesystem::exists(INSTALLER_FLAG);
-    std::cout << (is_site ? "Try: installer begin" : "Try: list, or: set gw 1 true")
+    std::cout << "Try: "
+              << (is_site      ? "installer begin"
+                  : is_cluster ? "list, or: set gw1 1 true"
+                               : "list, or: set gw 1 true")
               << ". The end is: exit. More: help.\n"
               << "The logs are in " << logs << '.' << std::endl;
     rl_variable_bind("enable-bracketed-paste", "off");  // pasted lines run one by one
@@ -129,6 +132,6 @@ int main(int argc, char** argv) {
     if (options.command) leave(home, run_lines(topics, command));
     if (!isatty(STDIN_FILENO)) leave(home, run_lines(topics, std::cin));
     std::cout << joined.str();
-    prompt(topics, logs);
+    prompt(topics, options.start.gateways > 0, logs);
     leave(home, 0);
 }

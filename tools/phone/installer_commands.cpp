@@ -279,7 +279,7 @@ TOPIC_S installer_commands(const INSTALLER_PLACE_S& place) {
                          }};
     };
     return {
-        "An installer's tool, on a site without a cloud",
+        "installer: a tool for a site without a cloud",
         {
             row("begin", "", "bind the gateway, and give it time and products", "",
                 &SiteVisit::begin),

@@ -43,8 +43,9 @@ public:
         const std::string name = name_of(cid) + ' ' + std::to_string(dp.id) + " = ";
         tell("command", name + dp.value);
         need(phone_.set(cid, dp.id, dp.value));
-        const JSON_PTR value = phone_.wait_report(cid, dp.id);
-        if (!value) command_fail("no report");
+        const JSON_PTR value = command_answer(dp, PHONE_WAIT_MS, [&](int left_ms) {
+            return phone_.wait_report(cid, dp.id, left_ms);
+        });
         tell("report", name + json_text(value));
         let_cloud_hear(command_device(home_, args[0]), dp.id, json_text(value));
     }
@@ -197,7 +198,7 @@ constexpr struct {
 }  // namespace
 
 TOPIC_S phone_commands(const PHONE_PLACE_S& place) {
-    TOPIC_S topic = {"A phone on the LAN, which needs no cloud", {}};
+    TOPIC_S topic = {"phone: on the LAN, without the cloud", {}};
     for (const auto& row : COMMANDS)
         topic.commands.push_back({place.prefix + row.name, row.arguments, row.help,
                                   place.prefix + row.example,

@@ -6,7 +6,10 @@
 
 namespace {
 
-constexpr int USAGE_WIDTH = 38;
+constexpr size_t LINE_WIDTH = 80, HELP_AT = 36;
+// What a newcomer needs, where a table has it.
+constexpr std::string_view FIRST[] = {"pair",     "list",      "set",       "press",    "devices",
+                                      "rule add", "phone set", "cloud off", "powercut", "exit"};
 constexpr std::string_view BLANKS = " \t\r\n";
 
 struct ENDED_S {
@@ -105,18 +108,55 @@ const COMMAND_S& find_row(const TOPICS& topics, const WORDS& words) {
     return *found;
 }
 
-void list_all(const TOPICS& topics, std::ostream& out) {
-    for (const TOPIC_S& topic : topics) {
-        out << topic.title << '\n';
-        for (const COMMAND_S& command : topic.commands)
-            out << "  " << std::left << std::setw(USAGE_WIDTH) << usage(command) << "  "
-                << command.help << '\n';
+// The text from column `at` on, broken between words. The line has `used` characters.
+void fill(std::string_view text, size_t used, size_t at, std::ostream& out) {
+    while (!text.empty()) {
+        out << std::string(at - used, ' ');
+        size_t size = std::min(text.size(), LINE_WIDTH - at);
+        if (size < text.size()) size = text.rfind(' ', size);
+        out << text.substr(0, size) << '\n';
+        text.remove_prefix(std::min(text.size(), size + 1));
+        used = 0;
     }
-    out << "help COMMAND shows an example.\n";
+}
+
+void list_row(const COMMAND_S& command, std::ostream& out) {
+    const std::string line = "  " + usage(command);
+    out << line;
+    if (line.size() + 2 <= HELP_AT) return fill(command.help, line.size(), HELP_AT, out);
+    out << '\n';
+    fill(command.help, 0, HELP_AT, out);
+}
+
+void list_topic(const TOPIC_S& topic, std::ostream& out) {
+    fill(topic.title, 0, 0, out);
+    for (const COMMAND_S& command : topic.commands) list_row(command, out);
+}
+
+void list_first(const TOPICS& topics, std::ostream& out) {
+    out << "For a start:\n";
+    for (const std::string_view name : FIRST)
+        for (const TOPIC_S& topic : topics)
+            for (const COMMAND_S& command : topic.commands)
+                if (command.name == name) list_row(command, out);
+    std::string names;
+    for (const TOPIC_S& topic : topics)
+        names += (names.empty() ? "" : ", ") + topic.title.substr(0, topic.title.find(':'));
+    out << "The rest by topic, as in: help rules\n";
+    fill(names, 0, 2, out);
+    out << "help all shows everything, help COMMAND an example.\n";
 }
 
 void help(const TOPICS& topics, const WORDS& name, std::ostream& out) {
-    if (name.empty()) return list_all(topics, out);
+    if (name.empty()) return list_first(topics, out);
+    bool is_topic = false;
+    for (const TOPIC_S& topic : topics) {
+        if (name[0] != "all" && (name.size() > 1 || !topic.title.starts_with(name[0] + ':')))
+            continue;
+        list_topic(topic, out);
+        is_topic = true;
+    }
+    if (is_topic) return;
     const auto rows = rows_under(topics, name);
     if (rows.empty()) unknown(topics, name[0]);
     for (const COMMAND_S* row : rows)

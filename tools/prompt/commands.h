@@ -26,7 +26,7 @@ struct COMMAND_S {
 };
 
 struct TOPIC_S {
-    std::string title;
+    std::string title;  // "lamps: those on Wi-Fi"; `help lamps` shows the topic
     std::vector<COMMAND_S> commands;
 };
 using TOPICS = std::vector<TOPIC_S>;
@@ -40,7 +40,7 @@ auto command_on(Peer& peer, void (*run)(Peer&, const WORDS&, std::ostream&)) {
 constexpr int COMMAND_FAILED = 1;   // exit status: it was tried
 constexpr int COMMAND_MISTAKE = 2;  // it was typed wrongly, and nothing was done
 
-// Carries out one command, or `help [COMMAND]`, and returns its exit status. A
+// Carries out one command, or `help`, which leads to topics, rows and examples, and returns its exit status. A
 // failure is one line in `err`.
 int command_run(const TOPICS& topics, const WORDS& words, std::ostream& out, std::ostream& err);
 // The same for a typed line. Blanks part its words, except within quotes, which

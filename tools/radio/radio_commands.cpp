@@ -220,7 +220,7 @@ TOPIC_S radio_commands(StandInRadio& radio, const RADIO_APP_S& app) {
         do_pair(radio, app, args, out);
     };
     return {
-        "Zigbee devices, by name or the start of their id",
+        "devices: the Zigbee ones, by name or the start of their id",
         {
             {"pair", "KIND [COUNT]", "open the network and let new devices join", "pair light",
              pair},

@@ -107,6 +107,7 @@ std::unique_ptr<RADIO_RUN_S> make_run(RADIO_WORLD_S& st, const RADIO_OPTIONS_S& 
         job();
         st.mtx.lock();
     };
+    run->called = options.called;
     run->noise.random.seed(options.seed);
     run->chip.firmware = {options.firmware, options.protocol, options.stack_type};
     radio_choose_eui(run->chip);
@@ -149,10 +150,11 @@ bool wait_for_device(RADIO_WORLD_S& st, std::string_view device, int timeout_ms,
 }  // namespace
 
 RADIO_NODE_S* radio_find_device(RADIO_RUN_S& run, std::string_view device) {
+    const std::string called = run.called ? run.called(device) : "";
     RADIO_NODE_S* found = nullptr;
     int count = 0;
     for (RADIO_NODE_S& node : run.chip.air.nodes) {
-        if (node.name == device || node.id == device) return &node;
+        if (node.name == device || node.id == device || node.id == called) return &node;
         if (device.empty() || !node.id.starts_with(device)) continue;
         found = &node;
         count++;

@@ -37,6 +37,8 @@ struct RADIO_OPTIONS_S {
     std::function<void(std::string_view line)> tell{};  // each join, leave, reset and flashing
     std::string lock_salt{};  // of its locks: "lock_salt" of the gateway's configuration
     size_t first_number = 1;  // of its devices' ids, so that those of two radios differ
+    // The id of the device that the people of the home call so; empty: none.
+    std::function<std::string(std::string_view name)> called{};
 };
 
 constexpr int RADIO_WAIT_MS = 20000;

@@ -18,6 +18,7 @@ struct RADIO_RUN_S {
     RADIO_BYTES unread;
     std::vector<std::string> lines;  // to tell
     std::optional<int64_t> save_real_ms;
+    std::function<std::string(std::string_view name)> called;  // see RADIO_OPTIONS_S
 };
 
 struct RADIO_WORLD_S {

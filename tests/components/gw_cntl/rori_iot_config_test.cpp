@@ -37,7 +37,7 @@ TEST(RoriIotConfig, KeepsTheFirstSoundFile) {
     EXPECT_EQ(rori_load_config("/no/such/file"), -1);
 
     const std::string path = write_file(
-        R"({"pid":"p1","storage_path":"/a/","log_path":7,"sync_systime":true,"uuid":"u"})");
+        R"({"pid":"p1","storage_path":"/a","log_path":7,"sync_systime":true,"uuid":"u"})");
     EXPECT_EQ(rori_load_config(path), 0);
     std::filesystem::remove(path);
     const JSON_PTR other(cJSON_Parse(R"({"pid":"p2"})"));

@@ -1,4 +1,5 @@
 #include "tools/cloud/stand_in_cloud.h"
+#include "tools/cloud/cloud_schema.h"
 
 #include <gtest/gtest.h>
 #include <httplib.h>
@@ -190,6 +191,23 @@ TEST(CloudProducts, EachKindOfTheRadioHasASchemaThatAGatewayTakes) {
         EXPECT_EQ(gw_device_schema_parse(cloud_product_schema(pid), parsed), 0) << row.kind;
         EXPECT_EQ(cloud_schema("", pid), cloud_product_schema(pid));
     }
+}
+
+TEST(CloudProducts, AnAnswerIsTheValueThatWasSentAsNearAsTheDeviceGets) {
+    const CLOUD_DP_S yes_or_no = {.type = "bool"}, text = {.type = "string"},
+                     brightness = {.type = "value", .most = 1000},
+                     warmth = {.type = "value", .least = 5, .most = 35};
+    const struct {
+        const CLOUD_DP_S& dp;
+        const char *sent, *reported;
+        bool is_answer;
+    } cases[] = {
+        {yes_or_no, "true", "false", false}, {brightness, "502", "500", true},
+        {brightness, "700", "500", false},   {warmth, "23", "22", false},
+        {text, "\"a\"", "\"b\"", true},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(cloud_dp_answers(c.dp, c.sent, c.reported), c.is_answer) << c.sent << c.reported;
 }
 
 TEST_F(Cloud, MisbehavesAsTold) {

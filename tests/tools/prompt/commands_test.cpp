@@ -11,7 +11,7 @@ void echo(const WORDS& args, std::ostream& out) {
 }
 
 const TOPICS TABLE = {
-    {"Bells",
+    {"bells: at the doors",
      {
          {"ring", "DOOR [TIMES]", "ring there", "ring front", echo},
          {"ring off", "", "silence", "ring off", [](auto&, auto&) { command_fail("it is stuck"); }},
@@ -33,6 +33,14 @@ TEST(Commands, ALineFindsItsRowOrGetsOneLineBack) {
         {R"(ring '{"a":1}' "back door")", 0, R"(<{"a":1}><back door>)"},
         {"tune add 1 c d e f g", 0, "<1><c><d><e><f><g>"},
         {"tune play 9", 0, "9"},
+        {"help", 0,
+         "For a start:\nThe rest by topic, as in: help rules\n  bells\n"
+         "help all shows everything, help COMMAND an example.\n"},
+        {"help bells", 0,
+         "bells: at the doors\n  ring DOOR [TIMES]                 ring there\n"
+         "  ring off                          silence\n  tune add ID [when A B]... NOTE...\n"
+         "                                    a new tune\n  tune play ID                      play "
+         "it\n"},
         {"help ring off", 0, "ring off\n  silence\n  Example: ring off\n"},
         {"ring off", 1, "it is stuck\n"},
         {"ring", 2, "usage: ring DOOR [TIMES]\n"},

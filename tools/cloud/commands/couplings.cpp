@@ -65,7 +65,8 @@ void do_adopt(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
 
 TOPIC_S cloud_coupling_commands(StandInCloud& cloud) {
     return {
-        "Mirrored data points (TO is a device, or a group as gid_10010); mesh and Matter",
+        "couplings: mirrored data points (TO is a device, or a group as gid_10010); mesh and "
+        "Matter",
         {
             {"mirror add", "FROM DP TO DP [forward|backward]",
              "let two data points follow each other", "mirror add a001 1 a002 1",

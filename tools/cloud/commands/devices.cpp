@@ -19,7 +19,9 @@ void do_set(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
     std::string line;
     if (cloud.set(args[0], dp.id, dp.value, &line) != 0) command_fail("not sent");
     out << line << std::endl;
-    if (!cloud.wait_report(args[0], dp.id, CLOUD_WAIT_MS, &line)) command_fail("no report");
+    (void)command_answer(dp, CLOUD_WAIT_MS, [&](int left_ms) {
+        return cloud.wait_report(args[0], dp.id, left_ms, &line);
+    });
     out << line << '\n';
 }
 
@@ -70,7 +72,7 @@ void do_remove(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
 
 TOPIC_S cloud_device_commands(StandInCloud& cloud) {
     return {
-        "Devices, named by name, by the start of the id, or as gw and panel",
+        "app: devices, named by name, by the start of the id, or as gw and panel",
         {
             {"list", "", "the devices, their data points and values", "list",
              command_on(cloud, do_list)},

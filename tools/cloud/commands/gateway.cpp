@@ -1,4 +1,6 @@
 // Between the gateway and its cloud.
+#include <regex>
+
 #include "tools/cloud/cloud_commands.h"
 
 namespace {
@@ -29,10 +31,16 @@ void do_bind(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
     out << id << " joined the home\n";
 }
 
+bool is_version(const std::string& word) {
+    static const std::regex numbers(R"(\d{1,3}(\.\d{1,3}){1,3})");
+    return std::regex_match(word, numbers);
+}
+
 void do_upgrade(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
     const CLOUD_HOME_S home = cloud.home();
     const std::string id = command_device(home, args[0]);
     if (cloud_read_file(args[1]).empty()) command_mistake(args[1] + " is no file, or empty");
+    if (!is_version(args[2])) command_mistake("VERSION is like 1.2.3, not \"" + args[2] + '"');
     const int type = args.size() > 3 ? int(command_number(args[3], "TYPE", 0, UINT8_MAX))
                                      : home.devices.at(id).type;
     command_needs_cloud(cloud);
@@ -69,7 +77,7 @@ void do_script(StandInCloud& cloud, const WORDS& args, std::ostream&) {
 
 TOPIC_S cloud_gateway_commands(StandInCloud& cloud) {
     return {
-        "The gateway and its cloud",
+        "setup: the gateway and its cloud",
         {
             {"bind", "[DEVICE] [mesh]", "let gw, or the panel, join the home if it has left",
              "bind", command_on(cloud, do_bind)},

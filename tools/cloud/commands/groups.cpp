@@ -28,17 +28,28 @@ int patience_ms(StandInCloud& cloud, const WORDS& ids) {
     return CLOUD_WAIT_MS + int(endpoints) * ENDPOINT_WAIT_MS;
 }
 
-void show_results(StandInCloud& cloud, const WORDS& ids, int protocol, std::ostream& out) {
+constexpr const char* RESULTS[] = {"", "has no room for it", "is silent", "can't",
+                                   "didn't store it"};
+
+// `done` is what those that succeed have done.
+void show_results(StandInCloud& cloud, const WORDS& ids, int protocol, const char* done,
+                  std::ostream& out) {
     const std::string gw = cloud.home().devices.at(ids.front()).gw;
     const JSON_PTR message = cloud.wait_message(gw, protocol, patience_ms(cloud, ids));
     if (!message) command_fail("no answer");
     const cJSON* data = cJSON_GetObjectItem(message.get(), "data");
-    out << cloud_line("answer", json_text(data)) << '\n';
-    const cJSON* ret = nullptr;
-    cJSON_ArrayForEach(ret, cJSON_GetObjectItem(data, "rets")) {
-        if (ret->valueint != 0)
-            command_fail("a device failed: 1 no room, 2 silent, 3 invalid, 4 not stored, 5 other");
+    const CLOUD_HOME_S home = cloud.home();
+    bool failed = false;
+    for (size_t i = 0; i < ids.size(); i++) {
+        const cJSON* ret = cJSON_GetArrayItem(cJSON_GetObjectItem(data, "rets"), int(i));
+        const size_t code = ret ? size_t(ret->valueint) : std::size(RESULTS);
+        const char* result = code == 0                   ? done
+                             : code < std::size(RESULTS) ? RESULTS[code]
+                                                         : "failed";
+        out << cloud_line("answer", home.devices.at(ids[i]).name + ' ' + result) << std::endl;
+        failed = failed || code != 0;
     }
+    if (failed) command_fail("not all of them");
 }
 
 // Only what changes is reported.
@@ -49,8 +60,12 @@ void show_reports(StandInCloud& cloud, const CLOUD_HOME_S& before,
         if (!before.devices.contains(device)) continue;
         const auto& known = before.devices.at(device).dps;
         if (known.contains(dp) && known.at(dp) == json) continue;
+        const auto types =
+            cloud_schema_dps(cloud_schema(cloud.dir(), before.devices.at(device).pid));
         std::string line;
-        if (!cloud.wait_report(device, dp, wait_ms, &line)) command_fail("no report of " + device);
+        (void)command_answer({dp, json, types.at(dp)}, wait_ms, [&](int left_ms) {
+            return cloud.wait_report(device, dp, left_ms, &line);
+        });
         out << line << std::endl;
     }
 }
@@ -66,7 +81,8 @@ void do_members(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
     std::string line;
     if (cloud.group(gid, ids, ADD, &line) != 0) command_fail("not sent");
     out << line << std::endl;
-    show_results(cloud, ids, CLOUD_GROUP_ANSWER, out);
+    show_results(cloud, ids, CLOUD_GROUP_ANSWER, ADD ? "is in the group" : "has left the group",
+                 out);
 }
 
 void do_set(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
@@ -98,7 +114,7 @@ void do_save(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
     std::string line;
     if (cloud.scene_save(gid, sid, values, &line) != 0) command_fail("not sent");
     out << line << std::endl;
-    show_results(cloud, ids, CLOUD_SCENE_ANSWER, out);
+    show_results(cloud, ids, CLOUD_SCENE_ANSWER, "has stored the scene", out);
 }
 
 void do_run(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
@@ -117,7 +133,7 @@ void do_run(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
 
 TOPIC_S cloud_group_commands(StandInCloud& cloud) {
     return {
-        "Groups (10010, 10020, ...) and scenes (in groups below 10000)",
+        "groups: 10010, 10020, ...; those below 10000 have scenes",
         {
             {"group add", "GID DEVICE...", "put devices into a group", "group add 10010 a001 a002",
              command_on(cloud, do_members<true>)},

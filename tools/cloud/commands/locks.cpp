@@ -23,7 +23,7 @@ void do_finger(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
 
 TOPIC_S cloud_lock_commands(StandInCloud& cloud) {
     return {
-        "Door locks",
+        "locks: what waits for them in the cloud",
         {
             {"password", "DEVICE DP BYTES", "list a password until the lock has confirmed it",
              "password lock1 24 313233343536", command_on(cloud, do_password)},

@@ -1,13 +1,26 @@
 // Backups, and the replacement of a device. That of a gateway needs the whole home.
+#include <algorithm>
+
 #include "tools/cloud/cloud_commands.h"
+#include "tools/cloud/cloud_lines.h"
 
 namespace {
 
 void do_backup(StandInCloud& cloud, const WORDS&, std::ostream& out) {
     command_device(cloud.home(), "gw");
     command_needs_cloud(cloud);
-    if (cloud.backup("gw", command_lines(out)) != 0)
+    if (cloud.backup("gw", command_lines(out)) == 0) return;
+    const CLOUD_HOME_S home = cloud.home();
+    const std::string gw = cloud.device_id();
+    if (std::ranges::none_of(home.devices, [&](const auto& item) {
+            return item.second.gw == gw && item.first != gw;
+        }))
         command_fail("no backup came; a gateway without devices makes none");
+    for (const auto& [device, file] : home.offers)
+        if (home.devices.contains(device) && home.devices.at(device).gw == gw)
+            command_fail("no backup came; the gateway is busy with the update of " +
+                         cloud_short_name(home, device));
+    command_fail("no backup came; the gateway is busy with a restore or a replacement");
 }
 
 void do_recover(StandInCloud& cloud, const WORDS&, std::ostream& out) {
@@ -40,7 +53,7 @@ void command_needs_backup(const StandInCloud& cloud) {
 
 TOPIC_S cloud_replacement_commands(StandInCloud& cloud) {
     return {
-        "Replacing",
+        "replacing: a gateway, or a device",
         {
             {"backup", "", "have the gateway make one now", "backup", command_on(cloud, do_backup)},
             {"gateway recover", "", "have it go back to its last backup", "gateway recover",

@@ -185,7 +185,7 @@ std::string command_rule(const CLOUD_HOME_S& home, const std::string& dir, const
 
 TOPIC_S cloud_rule_commands(StandInCloud& cloud) {
     return {
-        "Rules; an ACTION is DEVICE DP VALUE, or wait SECONDS",
+        "rules: an ACTION is DEVICE DP VALUE, or wait SECONDS",
         {
             {"rule add", "ID [armed] [when DEVICE DP OP VALUE]... then ACTION...",
              "make a rule, and wait until the gateway has it",

@@ -36,7 +36,7 @@ void do_button(StandInCloud& cloud, const WORDS& args, std::ostream&) {
 
 TOPIC_S cloud_screen_commands(StandInCloud& cloud) {
     return {
-        "What wall panels show",
+        "screens: what wall panels show",
         {
             {"room", "NAME [MEMBER...]", "put devices and groups into a room; none deletes it",
              "room Study a001 10010", command_on(cloud, do_room)},
