@@ -231,7 +231,8 @@ int __lan_security_mode_apply(const LAN_SECURITY_MODE_S& told) {
     const int ret = home_security_mode_set({.mode = told.mode,
                                             .sid = told.sid,
                                             .from = SECURITY_FROM_CLUSTER,
-                                            .trigger_time = told.trig_time});
+                                            .trigger_time = told.trig_time,
+                                            .delay_s = uint32_t(std::max(told.delay, 0))});
     if (ret != 0) PR_DEBUG("home_security_mode_set error.");
     return ret;
 }
@@ -240,6 +241,14 @@ int __lan_security_alarm_apply(const LAN_SECURITY_ALARM_S& told) {
     PR_DEBUG("lan_alarm:%d, lan_delay:%d, home_security_if->alarm_status:%d.", told.alarm,
              told.delay, home_security_get_alarm_status());
     return home_secruity_set_alarm_status(told.alarm, SECURITY_FROM_CLUSTER);
+}
+
+// "lan_rpc" brings all messages of the cluster, and arming may take seconds.
+template <class Told>
+auto queued(int (*apply)(const Told&)) {
+    return [apply](const Told& told) {
+        return security_post([=] { (void)apply(told); });  // logs
+    };
 }
 
 // The application learns the mode that the home starts in.
@@ -305,7 +314,8 @@ int home_security_init() {
     PR_DEBUG("Init home security start, Ver:%s.", VERSION);
     tell_first_mode();
     LOG_CALL(delay_times_sync_start(st.worker, FIRST_SYNC_MS));
-    LOG_CALL(lan_security_pub_sub_init({__lan_security_mode_apply, __lan_security_alarm_apply}));
+    LOG_CALL(lan_security_pub_sub_init(
+        {queued(__lan_security_mode_apply), queued(__lan_security_alarm_apply)}));
     LOG_CALL(home_security_mq_init());
     SF_DP_REPT_CBS_S hooks;
     hooks.dp_rept_post_cb = __home_security_dp_rept_post_cb;
@@ -341,7 +351,7 @@ int home_security_mode_set(const SECURITY_MODE_CMD_S& cmd) {
     std::optional<uint32_t> delay_s;
     std::optional<std::vector<std::string>> ignored;
     if (cmd.mode != SECURITY_DISARMED) {
-        delay_s = delay_times_get(cmd.mode);
+        delay_s = cmd.delay_s > 0 ? cmd.delay_s : delay_times_get(cmd.mode);
         ignored = ask_rules(cmd.mode);
     }
     // The mode holds, whether the cloud hears of it or not.

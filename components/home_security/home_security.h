@@ -50,6 +50,7 @@ struct SECURITY_MODE_CMD_S {
     std::string sid = {};     // "c" or "d", POSIX time, four digits: tells a repeated command
     SECURITY_FROM_E from = SECURITY_FROM_CLOUD;
     TIME_S trigger_time = 0;  // the arm delay counts from then; 0: from now
+    uint32_t delay_s = 0;     // that of the gateway which has told it; 0: this one's own setting
 };
 // 0 also for a command that is dropped as repeated. -2: no mode, or one too long.
 int home_security_mode_set(const SECURITY_MODE_CMD_S& cmd);

@@ -1,7 +1,7 @@
 // Mode and alarm, shared with the other gateways of the home. Nothing is repeated.
 //
 // Call from any thread, with no lock of home security held; nothing waits. The
-// handlers run on "lan_rpc". Publishing gives -2 before the init.
+// handlers run on "lan_rpc", and must not wait. Publishing gives -2 before the init.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,7 @@
 struct LAN_SECURITY_MODE_S {
     std::string mode;
     std::string sid;
-    int delay = 0;
+    int delay = 0;         // seconds from then until it takes effect; 0: not told
     TIME_S trig_time = 0;  // when its gateway has set it
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <climits>
 #include <utility>
 
 #include "home_security/security_report.h"
@@ -57,6 +58,11 @@ const char* why_newer(const SID_S& sid, const SID_S& last, bool is_cloud) {
 
 COUNTDOWN_S countdown_of(uint32_t seconds, int64_t now_ms) {
     return {now_ms + seconds * SECOND_MS, now_ms + SECOND_MS};
+}
+
+// With 0, as older gateways send it, each of the others takes its own setting.
+int delay_to_share(uint32_t left_s) {
+    return int(std::clamp<uint32_t>(left_s, 1, INT_MAX));
 }
 
 enum class DUE_E { nothing, second_report, end };
@@ -134,7 +140,10 @@ void SecurityEvent::set_mode(const SECURITY_MODE_CMD_S& cmd, std::optional<uint3
     }
     report_state(cmd.tid);
     if (cmd.from != SECURITY_FROM_CLUSTER && !cmd.origin.empty())
-        step.share_mode = {.mode = st_.mode, .sid = st_.sid, .trig_time = now_.posix};
+        step.share_mode = {.mode = st_.mode,
+                           .sid = st_.sid,
+                           .delay = delay_to_share(countdown_left_s(st_.arm_countdown, now_.ms)),
+                           .trig_time = now_.posix};
 }
 
 // Commands can come twice, or overtake each other.

@@ -5,11 +5,13 @@
 
 #include "components/home_security/security_world.h"
 #include "eventually.h"
+#include "home_security/security_turn.h"
 #include "runtime/gw_thread_pool.h"
 #include "test_clock.h"
 #include "test_handlers.h"
 #include "tests/mutator.h"
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
@@ -20,6 +22,11 @@ HOME_SECURITY_ALARM_INFO_S info() {
     HOME_SECURITY_ALARM_INFO_S now;
     EXPECT_EQ(rori_iot_home_secruity_get_alarm_info(now), 0);
     return now;
+}
+
+// Then what the cluster has told before is done.
+void wait_for_queue() {
+    wait_behind([](auto work) { (void)security_post(std::move(work)); });
 }
 
 // A thread like that of the rules.
@@ -79,7 +86,7 @@ TEST_F(Security, AcknowledgesEveryCommandAndRefusesTheMalformed) {
     EXPECT_EQ(stored("home_secu") + stored("delay_time_list"), "");
 }
 
-TEST_F(Security, NeverHoldsUpTheCloudsOtherCommands) {
+TEST_F(Security, NeverHoldsUpTheCloudsOtherCommandsOrTheCluster) {
     std::promise<void> rules_are_free;
     world.rules = [free = rules_are_free.get_future().share()](auto, TEXTS&) {
         free.wait();
@@ -89,7 +96,9 @@ TEST_F(Security, NeverHoldsUpTheCloudsOtherCommands) {
         const std::string text = R"({"data":{"type":"MODE","tid":"t","value":")" + mode + "\"}}";
         return test_handlers().protocols.at(701)(JSON_PTR(cJSON_Parse(text.c_str())).get());
     };
-    auto sent = std::async([&] { return send("1") + send("0"); });
+    auto sent = std::async([&] {
+        return send("1") + world.cluster.mode({"2", "d17000000000001"}) + send("0");
+    });
     EXPECT_EQ(sent.wait_for(std::chrono::minutes(1)), std::future_status::ready);
     rules_are_free.set_value();
     EXPECT_EQ(sent.get(), 0);
@@ -116,9 +125,12 @@ TEST_F(Security, IgnoresAllWhileArmingAndThenThoseThatWereOpen) {
 }
 
 TEST_F(Security, SharesOnlyWhatTheOthersHaveNotTold) {
-    ASSERT_EQ(world.cluster.mode({"1", "d17000000000001"}) + world.cluster.alarm({1}), 0);
+    ASSERT_EQ(world.cluster.mode({"1", "d17000000000001", 100}) + world.cluster.alarm({1}), 0);
+    wait_for_queue();
+    EXPECT_THAT(take_notes("702"), Contains(HasSubstr(R"("countdown":100)")));
     EXPECT_EQ(info().alarm_mode + std::to_string(info().alarm_status), "11");
     ASSERT_EQ(world.cluster.mode({"0", "d17000000000002"}), 0);
+    wait_for_queue();
     EXPECT_EQ(info().alarm_status, 0);
     EXPECT_THAT(take_notes("share"), IsEmpty());
 
@@ -141,6 +153,7 @@ TEST_F(Security, ADisarmEndsTheTimeToDisarmAndTellsTheRules) {
 
     ASSERT_EQ(set_mode("1") + home_security_alarm_delay_start(5000, "1"), 0);
     ASSERT_EQ(world.cluster.alarm({0}), 0);
+    wait_for_queue();
     EXPECT_EQ(home_security_get_alarm_delay_status(), ALARM_DELAY_IDLE);
     EXPECT_THAT(take_notes("end"), ElementsAre("end 2"));
 }

@@ -56,6 +56,7 @@ TEST_F(Machine, ArmsAfterItsDelayAndRaisesTheAlarmAfterItsCountdown) {
                     R"("countdown":3, "tid":"t1", "enterTime":1700000003, "devType":"master", )"
                     R"("stage":"start")"));
     EXPECT_EQ(step.share_mode.value().trig_time, NOON);
+    EXPECT_EQ(step.share_mode.value().delay, 3);
     EXPECT_THAT(next_deadline(400), ElementsAre(HasSubstr(R"("value":2, "tid":"t1")")));
     EXPECT_THAT(
         happen(&SecurityEvent::query_state, "t2"),
