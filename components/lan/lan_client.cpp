@@ -72,9 +72,11 @@ bool LanClient::accept_sequence(uint32_t sequence) {
         return true;
     }
     const uint32_t threshold = lan_svc_settings().sequence_threshold;
-    PR_ERR("fd:%d, sequence error in:%u, pre:%u", number(), unsigned(sequence),
-           unsigned(last_received_));
-    PR_ERR("threshold:%u", unsigned(threshold));
+    if (is_logged()) {
+        PR_ERR("fd:%d, sequence error in:%u, pre:%u", number(), unsigned(sequence),
+               unsigned(last_received_));
+        PR_ERR("threshold:%u", unsigned(threshold));
+    }
     if (last_received_ - sequence >= threshold) set_faulty();
     return false;
 }
@@ -90,13 +92,17 @@ void LanClient::on_frame(const std::string& bytes) {
         note_sign_of_life();
         return answer(head.type, LAN_WORD_OK, {});
     }
-    PR_DEBUG("fd:%d, wk_stat = %d, type = %u", number(), get_gw_active_stat(), unsigned(head.type));
+    if (is_logged())
+        PR_DEBUG("fd:%d, wk_stat = %d, type = %u", number(), get_gw_active_stat(),
+                 unsigned(head.type));
     LAN_FRAME_S frame;
     if (const int ret = lan_frame_open(LAN_FORM_LPV35, bytes, request_key_, frame); ret != 0) {
-        PR_ERR("lpv35_frame_parse fail:%d", ret);
+        if (is_logged()) PR_ERR("lpv35_frame_parse fail:%d", ret);
         return set_faulty();
     }
     note_sign_of_life();
+    // A frame of the negotiation may be another phone's, recorded.
+    if (head.type < LAN_TYPE_KEY_START || head.type > LAN_TYPE_KEY_FINISH) note_key();
     lan_handlers_dispatch(*this, frame);
 }
 
@@ -125,7 +131,7 @@ void LanClient::on_key_finish(std::string_view text) {
     const std::string rand_a = std::exchange(rand_a_, {});
     const std::string rand_b = std::exchange(rand_b_, {});
     if (!cloud_equal(text.substr(0, HMAC_SIZE), cloud_hmac(request_key_, rand_b))) {
-        PR_ERR("verify hmac randB ERROR");
+        if (is_logged()) PR_ERR("verify hmac randB ERROR");
         return set_faulty();
     }
     std::string key;
@@ -133,6 +139,7 @@ void LanClient::on_key_finish(std::string_view text) {
         PR_ERR("aes128_gcm_encode error:%d", ret);
         return set_faulty();
     }
+    note_key();
     const std::lock_guard lock(key_mtx_);
     session_key_ = std::move(key);
 }

@@ -9,6 +9,7 @@
 LanConnection::LanConnection(const LAN_ACCEPTED_S& accepted, LanFrameCutter cutter,
                              LanOutbox outbox)
     : accepted_(accepted),
+      is_logged_(accepted.unlogged.empty()),
       cutter_(std::move(cutter)),
       last_frame_ms_(plat_now_ms()),
       outbox_(std::move(outbox)) {}
@@ -17,9 +18,14 @@ void LanConnection::note_sign_of_life() {
     last_frame_ms_ = plat_now_ms();
 }
 
+void LanConnection::note_key() {
+    accepted_.unproven.forget();
+    if (!is_logged_.exchange(true)) PR_DEBUG("%s", accepted_.unlogged.c_str());
+}
+
 void LanConnection::set_faulty() {
     if (faulty_.exchange(true)) return;
-    PR_DEBUG("set socket fault %d", number());
+    if (is_logged()) PR_DEBUG("set socket fault %d", number());
     accepted_.server.wake();
 }
 
@@ -65,7 +71,8 @@ void LanConnection::receive(std::span<uint8_t> buffer) {
     const int count = tal_net_recv(accepted_.fd, buffer);
     if (count < 0 && lan_may_try_again()) return;
     if (count <= 0) {
-        PR_DEBUG("close socket,errno:%d errno:%d", count, count < 0 ? tal_net_get_errno() : 0);
+        if (is_logged())
+            PR_DEBUG("close socket,errno:%d errno:%d", count, count < 0 ? tal_net_get_errno() : 0);
         return set_faulty();
     }
     cutter_.add(text_of(buffer.first(size_t(count))));

@@ -4,6 +4,9 @@
 // Whatever goes wrong makes the connection faulty, for good, and wakes the server's
 // thread, which alone closes it.
 //
+// Anybody can connect at any rate. So of most connections nothing is logged until the
+// other end has proved a key.
+//
 // Any thread may send. With the connection's mutex held it makes the frame and writes
 // to the socket, which never blocks: what that does not take waits in an outbox. A
 // device's `send_mtx` may be held meanwhile.
@@ -21,6 +24,7 @@
 #include "lan/lan_frame.h"
 #include "lan/lan_outbox.h"
 #include "lan/lan_wake.h"
+#include "lan/rare_log.h"
 
 constexpr int OPRT_LAN_CLIENT_FAULTY = -925;
 constexpr int OPRT_LAN_SEND_FAILED = -5377;  // also: too much waits for this peer
@@ -29,6 +33,8 @@ struct LAN_ACCEPTED_S {
     int number;  // never used again
     int fd;      // does not block
     const LanWake& server;
+    RareLog& unproven;
+    std::string unlogged;  // the line about it; empty: it is in the log
 };
 
 class LanConnection {
@@ -41,6 +47,7 @@ public:
 
     int number() const { return accepted_.number; }
     bool is_faulty() const { return faulty_; }
+    bool is_logged() const { return is_logged_; }
 
     // --- from the server's thread
 
@@ -55,6 +62,7 @@ protected:
 
     virtual void on_frame(const std::string& bytes) = 0;
     void note_sign_of_life();
+    void note_key();  // the other end has one; also when that is known
     void set_faulty();
 
     struct WRITTEN_S {
@@ -69,6 +77,7 @@ private:
 
     const LAN_ACCEPTED_S accepted_;
     std::atomic<bool> faulty_ = false;
+    std::atomic<bool> is_logged_;
 
     // Of the server's thread alone.
     LanFrameCutter cutter_;

@@ -11,6 +11,7 @@
 #include "lan/gw_ty_lan_frame.h"
 #include "lan/lan_frame.h"
 #include "lan/lan_frame_types.h"
+#include "lan/rare_log.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"
 #include "svc_rori_cloud/cloud_cipher.h"
@@ -84,10 +85,11 @@ std::string lan_key_to_receive(uint32_t frame_type, std::string_view session_key
         PR_TRACE("use local_key:***");
         return local_key(*gw);
     }
-    if (session_key.empty())
-        PR_ERR("ERROR, no session_key");
-    else
+    static RareLog without_session;
+    if (!session_key.empty())
         PR_TRACE("use session_key");
+    else if (without_session.count())
+        PR_ERR("ERROR, no session_key");
     return std::string(session_key);
 }
 

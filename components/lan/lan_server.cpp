@@ -8,6 +8,7 @@
 #include "runtime/tal_log.h"
 #include "runtime/tal_net.h"
 #include "runtime/tal_os.h"
+#include "runtime/uni_text.h"
 
 size_t LanServer::count() const {
     const std::lock_guard lock(mtx_);
@@ -65,7 +66,7 @@ void LanServer::accept() {
     }
     close_connections(false);  // a peer that comes back may need its own place
     if (connections_.size() >= owner_.client_limit()) {
-        PR_WARN("out of client limit:0x%x", unsigned(ip));
+        if (refused_.count()) PR_WARN("out of client limit:0x%x", unsigned(ip));
         (void)tal_net_close(fd);
         return;
     }
@@ -74,13 +75,15 @@ void LanServer::accept() {
     (void)tal_net_set_block(fd, false);
     (void)tal_net_disable_nagle(fd);
     last_number_ = last_number_ % INT_MAX + 1;
-    auto made = owner_.make({last_number_, fd, wake_});
-    {
-        const std::lock_guard lock(mtx_);
-        connections_.push_back(std::move(made));
+    std::string line = uni_format("new client connect. nums:%zu cfd:%d ip:0x%x",
+                                  connections_.size() + 1, last_number_, unsigned(ip));
+    if (unproven_.count()) {
+        PR_DEBUG("%s", line.c_str());
+        line.clear();
     }
-    PR_DEBUG("new client connect. nums:%zu cfd:%d ip:0x%x", connections_.size(), last_number_,
-             unsigned(ip));
+    auto made = owner_.make({last_number_, fd, wake_, unproven_, std::move(line)});
+    const std::lock_guard lock(mtx_);
+    connections_.push_back(std::move(made));
 }
 
 // Those that are faulty or idle, or all.
@@ -90,13 +93,14 @@ void LanServer::close_connections(bool all) {
     for (size_t i = connections_.size(); i-- > 0;) {
         const auto one = connections_[i];
         if (!all && !one->is_faulty() && now - one->last_frame_ms() < idle_ms) continue;
-        PR_DEBUG("i:%zu,time:%d,c_time:%d,fault:%d", i, int(now / 1000),
-                 int(one->last_frame_ms() / 1000), one->is_faulty());
+        if (one->is_logged())
+            PR_DEBUG("i:%zu,time:%d,c_time:%d,fault:%d", i, int(now / 1000),
+                     int(one->last_frame_ms() / 1000), one->is_faulty());
         {
             const std::lock_guard lock(mtx_);
             std::erase(connections_, one);
         }
-        PR_DEBUG("close socket %d", one->number());
+        if (one->is_logged()) PR_DEBUG("close socket %d", one->number());
         owner_.closing(one->number());
         one->close();
     }

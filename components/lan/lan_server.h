@@ -67,6 +67,8 @@ private:
     int fd_ = -1;
     bool accept_failed_ = false;
     int last_number_ = 0;
+    RareLog unproven_;  // connections since somebody has proved a key
+    RareLog refused_;
 
     mutable std::mutex mtx_;  // a leaf; the server's thread alone changes what it guards
     std::vector<std::shared_ptr<LanConnection>> connections_;

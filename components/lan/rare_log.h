@@ -11,6 +11,7 @@ public:
         const unsigned before = failures_++;
         return before % 720 == 0 ? std::optional(before + 1) : std::nullopt;
     }
+    void forget() { failures_ = 0; }  // after a success: the next failure is one to log
 
 private:
     std::atomic<unsigned> failures_ = 0;

@@ -48,6 +48,7 @@ private:
         LAN_FRAME_S frame;
         if (lan_frame_open(LAN_FORM_CRC, bytes, {}, frame) != 0) return;
         note_sign_of_life();
+        note_key();  // it has none, but speaks the protocol
         if (frame.type != ENGR_FRM_HEARTBEAT)
             engr_lan_dispatch(number(), frame.sequence, frame.type, frame.payload);
         else if (const int ret = send({.type = ENGR_FRM_HEARTBEAT}); ret != 0)

@@ -283,6 +283,21 @@ TEST_F(LanService, KeepsTheTextsOfDataPointsOutOfTheLog) {
     EXPECT_THAT(log, Not(HasSubstr("OpenSesame")));
 }
 
+// It lies in memory on most devices.
+TEST_F(LanService, AStrangersConnectionsCannotFillTheLog) {
+    static std::atomic<int> lines = 0;
+    start_activated();
+    ASSERT_EQ(tal_log_set_level(LOG_LEVEL_DEBUG), 0);
+    ASSERT_EQ(tal_log_add_output_term("test", [](std::string_view) { lines++; }), 0);
+    for (int i = 0; i < 200; i++) {
+        const auto link = raw_link();
+        if (i % 2) (void)link->send_raw(frame(1, LAN_TYPE_QUERY, "{}"));  // may be closed
+    }
+    ASSERT_TRUE(has_clients(1));
+    tal_log_del_output_term("test");
+    EXPECT_LT(lines, 30);
+}
+
 TEST_F(LanService, AnswersAQueryInOrderWithTheReports) {
     start_activated();
     std::unique_lock a_report_is_under_way(get_gw_dev_cntl()->send_mtx);
