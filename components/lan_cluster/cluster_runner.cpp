@@ -50,7 +50,8 @@ STATE_S& state() {
 
 void show(const CLUSTER_S& c) {
     auto view = std::make_shared<const CLUSTER_VIEW_S>(CLUSTER_VIEW_S{
-        c.own, election_role_is_on(c), c.nodes, c.supervision.session_key, c.election.confirm_ms});
+        c.own, election_role_is_on(c), c.nodes, c.supervision.session_key,
+        supervision_session_ip(c), supervision_master_ips(c), c.election.confirm_ms});
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
     st.view.swap(view);

@@ -9,6 +9,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "lan_cluster/cluster_state.h"
 
@@ -26,7 +27,9 @@ struct CLUSTER_VIEW_S {
     bool role_on = true;
     NODE_TABLE_S nodes;
     std::string session_key;  // of this node; empty: its local key serves
-    int64_t confirm_ms = 0;   // the master's last
+    uint32_t session_ip = 0;  // 0: that session is with another master
+    std::vector<uint32_t> master_ips;
+    int64_t confirm_ms = 0;  // the master's last
 };
 std::shared_ptr<const CLUSTER_VIEW_S> cluster_view();  // never null
 

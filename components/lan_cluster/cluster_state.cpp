@@ -47,6 +47,8 @@ NODE_RECORD_S* hear(CLUSTER_S& c, const LAN_CLUSTER_NODE_S& heard) {
         members_join(c, node);
     else if (has_new_seq)
         members_fast_rejoin(c, node);
+    else
+        member_keys_on_heard(c, node);
     return &node;
 }
 
@@ -92,7 +94,7 @@ void __on_udp_node_heard(CLUSTER_S& c, const LAN_CLUSTER_NODE_S& heard) {
     NODE_RECORD_S* node = hear(c, heard);
     if (!node) return;
     if (heard.ka_seq > 0) node->ka_seq = heard.ka_seq;  // a broadcast has none
-    if (!c.nodes.any_home) multi_home_on_broadcast(*node);
+    if (!c.nodes.any_home) multi_home_on_broadcast(c, *node);
 }
 
 void __on_master_confirm_msg(CLUSTER_S& c, const LAN_CLUSTER_NODE_S& heard) {

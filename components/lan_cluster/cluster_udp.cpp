@@ -6,6 +6,7 @@
 #include "lan/gw_ty_lan_frame.h"
 #include "lan/lan_broadcast.h"
 #include "lan/lan_net_svr.h"
+#include "lan/rare_log.h"
 #include "lan_cluster/cluster_runner.h"
 #include "lan_cluster/shared_socket.h"
 #include "runtime/bytes.h"
@@ -59,6 +60,7 @@ void hand_on(LAN_CLUSTER_NODE_S node, uint32_t ip,
 
 // The codec logs what doesn't open, now and then.
 void read_confirm(int) {
+    static RareLog unread;
     DATAGRAM_S got;
     std::string text;
     LAN_CLUSTER_NODE_S node;
@@ -67,7 +69,7 @@ void read_confirm(int) {
     PR_TRACE("master_confirm_recv ip[%x] port[%d]", got.ip, got.port);
     if (lan_cluster_master_confirm_msg_json2st(text, node) == OPRT_OK)
         hand_on(std::move(node), got.ip, __on_master_confirm_msg);
-    else
+    else if (unread.count())
         PR_DEBUG("parse master confirm mag error");
 }
 

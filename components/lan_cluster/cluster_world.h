@@ -43,7 +43,7 @@ public:
     // --- whom messages are exchanged with
     virtual void add_peer(const std::string& id) = 0;
     virtual void del_peer(const std::string& id) = 0;
-    virtual void reset_peer(const std::string& id) = 0;  // its next message counts as new
+    virtual void reset_peer(const std::string& id) = 0;  // it has a new key
 
     // --- news for other modules
     virtual void role_changed(const LAN_CLUSTER_ROLE_S& role) = 0;

@@ -71,7 +71,6 @@ void confirm_in_normal_wait(CLUSTER_S& c, const BRIEF& sender) {
 void confirm_in_normal(CLUSTER_S& c, const BRIEF& sender) {
     const BRIEF master = c.role.master;
     if (sender.id != master.id) {
-        log_node("recv master confirm in normal. new master node", sender);
         if (!take_candidate(c, sender)) return;
         PR_INFO("cluster master change from [%s] to [%s] ", master.id.c_str(), sender.id.c_str());
         return __cluster_status_change(c, ELECT_NORMAL, sender);
@@ -81,9 +80,8 @@ void confirm_in_normal(CLUSTER_S& c, const BRIEF& sender) {
     if (sender.seq != master.seq) {
         PR_INFO("master seqno change from [%d] to [%d]", int(master.seq), int(sender.seq));
         __cluster_restart(c);
-    } else if (sender.ip != master.ip) {
-        PR_INFO("master ip change from [%x] to [%x]", master.ip, sender.ip);
-        __cluster_status_change(c, ELECT_NORMAL, sender);
+    } else {
+        supervision_master_heard(c, sender.ip);
     }
 }
 
@@ -159,6 +157,7 @@ int64_t election_run(CLUSTER_S& c) {
     ELECTION_S& e = c.election;
     if (!e.tick.take(c.now_ms)) return e.tick.at_ms();
     e.tick.set(c.in_s(TICK_S));
+    e.confirms.forget();
     if (++e.ticks_since_dump == TICKS_IN_AN_HOUR) {
         e.ticks_since_dump = 0;
         __cluster_status_dump(c);
@@ -172,7 +171,7 @@ int64_t election_run(CLUSTER_S& c) {
 void election_on_confirm(CLUSTER_S& c, const BRIEF& sender) {
     if (c.election.suspended) return;
     const auto& handlers = HANDLERS[c.election.state];
-    log_node(handlers.confirm_log, sender);
+    if (c.election.confirms.count()) log_node(handlers.confirm_log, sender);
     handlers.on_confirm(c, sender);
 }
 

@@ -7,7 +7,7 @@
 //                -> NORMAL_WAIT   a confirm of a better gateway
 //   NORMAL_WAIT  -> NORMAL        6 confirms of the same better gateway
 //   MASTER_OK    -> NORMAL        the same; meanwhile it yields, and sends none
-//   NORMAL       -> NORMAL        the same, or its master has a new address
+//   NORMAL       -> NORMAL        the same
 //                -> MASTER_WAIT   its master has a new `seq`
 //   both NORMALs -> MASTER_WAIT   40 s without a confirm
 //   any          -> MASTER_WAIT   suspended, where it rests; and resumed
@@ -17,6 +17,7 @@
 
 #include <cstdint>
 
+#include "lan/rare_log.h"
 #include "lan_cluster/cluster_node.h"
 #include "lan_cluster/deadline.h"
 
@@ -44,6 +45,7 @@ struct ELECTION_S {
     int64_t confirm_ms = 0;  // the last of the master or of a better gateway
     uint32_t master_ticks = 0;
     int ticks_since_dump = 0;
+    RareLog confirms;  // since the last tick
     Deadline tick;
 };
 

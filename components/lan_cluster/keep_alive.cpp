@@ -17,7 +17,9 @@ constexpr int64_t BURST_PAUSE_MS = 100;
 void send_keep_alive(CLUSTER_S& c) {
     if (c.role.status != LAN_CLS_ST_NODE) return;
     const LAN_CLUSTER_NODE_S node = {c.own, c.keep_alive.master_seq, LAN_ABILITY_OWN};
-    c.world.send_keep_alive(lan_cluster_ka_json_print(node, c.lan_version), c.role.master.ip);
+    const NODE_RECORD_S* master = c.nodes.find(c.role.master.id);  // with its latest address
+    c.world.send_keep_alive(lan_cluster_ka_json_print(node, c.lan_version),
+                            master ? master->ip : c.role.master.ip);
 }
 
 void __send_confirm_to_nodes(CLUSTER_S& c) {

@@ -1,9 +1,10 @@
 // When the master exchanges keys with which member. A part of CLUSTER_S
 // (cluster_state.h); the exchange itself is in rpc/key_exch_nodes.h.
 //
-// A member's messages go under its local key from the cloud's ack on, and under
-// the session key once an exchange has succeeded. A failed one is tried again
-// after 6, 9 and 12 s, and a minute later the series begins anew.
+// An exchange that succeeds makes the session with the member (node_table.h); a
+// failed one changes nothing. It is tried again after 6, 9 and 12 s, and a minute
+// later the series begins anew, each time where the member was last heard. A session
+// lasts a day at most, so that its calls never use a number twice (rpc/rpc_base.h).
 #pragma once
 
 #include <cstdint>
@@ -13,6 +14,7 @@
 #include "lan_cluster/deadline.h"
 
 struct CLUSTER_S;
+struct NODE_RECORD_S;
 
 enum KEY_NODEA_ST_E : uint8_t {
     KEY_NODEA_ST_INIT,  // waits for its turn
@@ -25,7 +27,8 @@ enum KEY_NODEA_ST_E : uint8_t {
 struct LAN_KEY_EXCH_PEER_S {
     std::string local_key;
     KEY_NODEA_ST_E state = KEY_NODEA_ST_INIT;
-    uint32_t attempt = 0;  // the one under way
+    uint32_t attempt = 0;  // the one under way, and with which address
+    uint32_t ip = 0;
     int retries = 0;
     Deadline again = {};
 };
@@ -42,6 +45,8 @@ void lan_key_exch_add_peer_node(CLUSTER_S& c, const std::string& id, const std::
 void lan_key_exch_nodeA_del_peer_node(CLUSTER_S& c, const std::string& id);
 // Unless an exchange is under way or about to be.
 void lan_key_exch_nodeA_retry(CLUSTER_S& c, const std::string& id);
+// Whenever a member is heard: it may have a new address.
+void member_keys_on_heard(CLUSTER_S& c, const NODE_RECORD_S& node);
 
 // An event. `session_key` counts with the result 0.
 void lan_key_exch_nodeA_finish(CLUSTER_S& c, uint32_t attempt, int result,

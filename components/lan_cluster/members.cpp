@@ -93,10 +93,10 @@ void members_fast_rejoin(CLUSTER_S& c, NODE_RECORD_S& node) {
         PR_DEBUG("node [%s] ip[%x] forbidden. so not handle", node.id.c_str(), node.ip);
         return;
     }
-    PR_INFO("node [%s] ip[%x] fast rejoin ", node.id.c_str(), node.ip);
-    c.world.del_peer(node.id);
-    c.world.add_peer(node.id);
     lan_key_exch_nodeA_retry(c, node.id);
+    // Once in a tick: a stranger can bring it a new `seq` at any rate.
+    if (node.member == NODE_JOINING && node.join_ticks == 0) return;
+    PR_INFO("node [%s] ip[%x] fast rejoin ", node.id.c_str(), node.ip);
     __node_single_report(c, node, LAN_NODE_ST_FAST_REJOIN);
     begin_joining(c, node);
 }

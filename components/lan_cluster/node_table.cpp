@@ -1,10 +1,15 @@
 #include "lan_cluster/node_table.h"
 
+#include <tuple>
 #include <utility>
 
 namespace {
 
 constexpr size_t STRANGERS_MAX = 256;
+
+bool is_later(const NODE_RECORD_S& a, const NODE_RECORD_S& b) {
+    return std::tie(a.session_ms, a.heard_ms) > std::tie(b.session_ms, b.heard_ms);
+}
 
 }  // namespace
 
@@ -26,7 +31,7 @@ NODE_RECORD_S& NODE_TABLE_S::add(const std::string& id) {
 const NODE_RECORD_S* NODE_TABLE_S::find_by_ip(uint32_t ip) const {
     const NODE_RECORD_S* found = nullptr;
     for (const auto& [id, node] : records)
-        if (node.ip == ip && !node.key.empty() && (!found || node.heard_ms > found->heard_ms))
+        if (node.peer_ip() == ip && !node.key.empty() && (!found || is_later(node, *found)))
             found = &node;
     return found;
 }

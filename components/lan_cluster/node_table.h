@@ -38,10 +38,16 @@ struct NODE_RECORD_S : LAN_CLUSTER_NODE_S {
     std::optional<NODE_ST_E> member;
     int join_ticks = 0;
     uint32_t misses = 0;  // ticks at which its echo lagged
-    std::string key;      // of its messages; empty: nothing is sent to it or taken from it
+
+    // The session with it. The next exchange that succeeds replaces all three at once, and
+    // nothing else does: not what is heard, which anybody can send from any address.
+    std::string key;          // of its messages; empty: nothing is sent to it or taken from it
+    uint32_t session_ip = 0;  // 0: no exchange yet, so its local key serves, where it is heard
+    int64_t session_ms = 0;
 
     bool is_listed() const { return member == NODE_NORMAL || member == NODE_JOINED; }
     bool is_peer() const { return is_listed() || member == NODE_JOINING; }
+    uint32_t peer_ip() const { return session_ip ? session_ip : ip; }
 };
 
 struct NODE_TABLE_S {
@@ -55,7 +61,8 @@ struct NODE_TABLE_S {
     bool admits(const NODE_RECORD_S& node) const {
         return any_home || node.home == LAN_HOME_ST_SAME;
     }
-    // The node that has a key and was last heard from there.
+    // Whose messages come from there. Of two, as when addresses were swapped, the one with
+    // the later session.
     const NODE_RECORD_S* find_by_ip(uint32_t ip) const;
     // The record to drop before another is added, since anybody can make up ids: the
     // longest unheard, once there are 256 that are not known to be of this home.

@@ -16,6 +16,7 @@ constexpr int QUICK_RETRIES = 2;
 constexpr int QUICK_RETRY_S = 3;
 constexpr int RETRY_S = 60;
 constexpr int HALF_A_DAY_S = 43'200;
+constexpr int SAVE_S = 3600;
 constexpr int CHECK_S = 60;
 constexpr int CHECKS_BETWEEN_DUMPS = 30;
 constexpr int64_t GONE_MS = 30'000;
@@ -112,7 +113,7 @@ void take_answer(CLUSTER_S& c, const std::vector<std::string>& ids, LAN_HOME_ST_
 // --- older gateways
 
 void set_max_node(CLUSTER_S& c, const LAN_CLUSTER_NODE_BRIEF_S& node) {
-    if (node.id != c.homes.max_node.id)
+    if (node.id != c.homes.max_node.id && c.homes.made_up.count())
         PR_DEBUG("cur max node chgn %s to %s ", c.homes.max_node.id.c_str(), node.id.c_str());
     c.homes.max_node = node;
     c.homes.max_confirm_ms = c.now_ms;
@@ -126,7 +127,7 @@ bool older_ones_are_about(CLUSTER_S& c) {
     bool found = false;
     for (auto& [id, node] : c.nodes.records) {
         if (node.no_cap && c.now_ms - *node.heard_ms > GONE_MS) {
-            PR_DEBUG("remove no cap dev %s ", id.c_str());
+            if (c.homes.made_up.count()) PR_DEBUG("remove no cap dev %s ", id.c_str());
             node.no_cap = false;
         }
         found |= node.no_cap;
@@ -137,6 +138,7 @@ bool older_ones_are_about(CLUSTER_S& c) {
 void __tmm_check_st(CLUSTER_S& c) {
     MULTI_HOME_S& h = c.homes;
     h.check.set(c.in_s(CHECK_S));
+    h.made_up.forget();
     if (!election_role_is_on(c)) return;
     if (max_node_is_gone(c)) {
         PR_DEBUG("max node %s leave", h.max_node.id.c_str());
@@ -183,9 +185,9 @@ void lan_cluster_multi_home_master_init(CLUSTER_S& c) {
 
 int64_t multi_home_run(CLUSTER_S& c) {
     MULTI_HOME_S& h = c.homes;
-    if (std::exchange(h.unsaved, false)) c.world.store_homes(stored_text(c.nodes));
+    if (h.save.take(c.now_ms)) c.world.store_homes(stored_text(c.nodes));
     if (h.check.take(c.now_ms)) __tmm_check_st(c);
-    return std::min(run_queries(c), h.check.at_ms());
+    return std::min({run_queries(c), h.check.at_ms(), h.save.at_ms()});
 }
 
 void multi_home_on_cloud(CLUSTER_S& c) {
@@ -206,23 +208,21 @@ void lan_cluster_multi_home_node_update(CLUSTER_S& c, NODE_RECORD_S& node,
         return c.homes.query.set_by(c.in_s(10, 10));
     }
     const bool is_ours = node.home == LAN_HOME_ST_SAME;  // others may change as they like
-    if (is_ours && home_cap(node) != home_cap(heard))
+    if (is_ours && home_cap(node) != home_cap(heard) && c.homes.made_up.count())
         PR_DEBUG("dev %s cap chgn %d to %d", id, home_cap(node), home_cap(heard));
     if (node.seq == heard.seq) return;
 
     // It may have restarted in another home.
-    if (is_ours)
-        PR_DEBUG("dev %s [%s] lan seq chgn %d to %d. up %d", id, HOME_NAMES[node.home],
-                 int(node.seq), int(heard.seq), node.ask_cloud);
     if (std::exchange(node.ask_cloud, true)) return;
-    if (is_ours)
-        c.homes.query.set_by(c.in_s(30, 30));
-    else
-        c.homes.slow_query.set_by(c.in_s(180, 60));
+    if (!is_ours) return c.homes.slow_query.set_by(c.in_s(180, 60));
+    PR_DEBUG("dev %s [%s] lan seq chgn %d to %d. up %d", id, HOME_NAMES[node.home], int(node.seq),
+             int(heard.seq), 0);
+    c.homes.query.set_by(c.in_s(30, 30));
 }
 
-void multi_home_on_broadcast(NODE_RECORD_S& node) {
-    if (!home_cap(node) && !node.no_cap) PR_DEBUG("add no cap dev %s ", node.id.c_str());
+void multi_home_on_broadcast(CLUSTER_S& c, NODE_RECORD_S& node) {
+    if (!home_cap(node) && !node.no_cap && c.homes.made_up.count())
+        PR_DEBUG("add no cap dev %s ", node.id.c_str());
     node.no_cap = !home_cap(node);
 }
 
@@ -236,10 +236,13 @@ void multi_home_on_confirm(CLUSTER_S& c, const LAN_CLUSTER_NODE_BRIEF_S& sender)
 
 void lan_cluster_multi_home_set_st(CLUSTER_S& c, NODE_RECORD_S& node, LAN_HOME_ST_E home) {
     if (node.home != home && !c.nodes.any_home) {
-        PR_INFO("dev %s home st  %s -->> %s", node.id.c_str(), HOME_NAMES[node.home],
-                HOME_NAMES[home]);
+        // Anybody can make up neighbours, which would wear out the flash and fill the log.
+        const bool concerns_us = home == LAN_HOME_ST_SAME || node.home == LAN_HOME_ST_SAME;
+        if (concerns_us || c.nodes.records.size() <= STORED_MAX)
+            PR_INFO("dev %s home st  %s -->> %s", node.id.c_str(), HOME_NAMES[node.home],
+                    HOME_NAMES[home]);
+        c.homes.save.set_by(concerns_us ? c.now_ms : c.in_s(SAVE_S));
         node.home = home;
-        c.homes.unsaved = true;
         c.world.home_changed(node.id, home);
     }
     if (home == LAN_HOME_ST_SAME) return;

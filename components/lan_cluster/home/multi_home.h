@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "lan/rare_log.h"
 #include "lan_cluster/deadline.h"
 #include "lan_cluster/node_table.h"
 
@@ -28,13 +29,14 @@ struct MULTI_HOME_S {
     Deadline slow_query;  // in any case
     bool under_way = false;
     int failures = 0;
-    bool unsaved = false;
+    Deadline save;
 
     LAN_CLUSTER_NODE_BRIEF_S max_node;
     int64_t max_confirm_ms = 0;
     HOME_MST_ST_E state = LAN_MAX;
     Deadline check;
     int checks_since_dump = 0;
+    RareLog made_up;  // news of gateways that may not exist, since the last check
 };
 
 // Takes what `store_homes` was given before a restart. What is damaged counts as empty.
@@ -47,7 +49,7 @@ void multi_home_on_cloud(CLUSTER_S& c);
 // Before the record takes what was heard; the other two after it.
 void lan_cluster_multi_home_node_update(CLUSTER_S& c, NODE_RECORD_S& node,
                                         const LAN_CLUSTER_NODE_S& heard);
-void multi_home_on_broadcast(NODE_RECORD_S& node);
+void multi_home_on_broadcast(CLUSTER_S& c, NODE_RECORD_S& node);
 void multi_home_on_confirm(CLUSTER_S& c, const LAN_CLUSTER_NODE_BRIEF_S& sender);
 
 // Any state but LAN_HOME_ST_SAME ends all ties to the node, and its stored key.

@@ -1,7 +1,9 @@
 #include "lan_cluster/messages/lan_simple_mq.h"
 
 #include <atomic>
+#include <optional>
 
+#include "lan/rare_log.h"
 #include "lan_cluster/cluster_runner.h"
 #include "lan_cluster/messages/reliable_trans.h"
 #include "lan_cluster/rpc/lan_rpc.h"
@@ -41,8 +43,10 @@ void refresh(const std::string& id) {
         cluster_post_or_drop([id](CLUSTER_S& c) { lan_rpc_node_refresh(c, id); });
 }
 
-int receive(const LAN_SIMPLE_MQ_RECV_DESC_S& service, const JSON_RPC_S& request,
-            const RPC_PEER_S& from) {
+// Nothing for a message that gets no answer. An answer counts as delivery, so it is for those
+// alone that have arrived: else whoever sends one back to its sender would get a receipt for it.
+std::optional<int> receive(const LAN_SIMPLE_MQ_RECV_DESC_S& service, const JSON_RPC_S& request,
+                           const RPC_PEER_S& from) {
     std::string text;
     int seq = 0;
     if (const int ret = jrpc_read_string(request, JRPC_PARAMS, RPC_FIELD_PARAM, text)) {
@@ -55,27 +59,32 @@ int receive(const LAN_SIMPLE_MQ_RECV_DESC_S& service, const JSON_RPC_S& request,
     }
     const LAN_CLUSTER_ROLE_S role = lan_cluster_role();
     const bool at_node = service.role == LAN_MQ_NODE;
-    PR_INFO("recv rpc name=[%s] param=[%s] seq[%d] ip[%x] st[%d]", service.name.c_str(),
-            json_shown(text).c_str(), seq, from.ip, role.status);
+    static RareLog omitted;  // anybody can record messages, and send them again at any rate
     if (role.status != (at_node ? LAN_CLS_ST_NODE : LAN_CLS_ST_MASTER)) {
-        PR_DEBUG("recv rpc but omit");
-        return OPRT_OK;
+        if (omitted.count()) PR_DEBUG("recv rpc but omit");
+        return std::nullopt;
     }
-    if (at_node && from.ip != role.master.ip) {  // the role has changed since it was read
-        PR_WARN("not from master, omit. master:[%x] msg node[%x]", role.master.ip, from.ip);
-        return OPRT_COM_ERROR;
+    if (at_node && from.id != role.master.id) {  // the role has changed since it was read
+        if (omitted.count())
+            PR_WARN("not from master, omit. master:[%x] msg node[%x]", role.master.ip, from.ip);
+        return std::nullopt;
     }
     bool is_new = false;
-    if (const int ret = lan_msg_set_recv_seq(from.id, seq, is_new)) {
-        PR_WARN(at_node ? "master [%s] is not stable" : "id [%s] not found", from.id.c_str());
-        return ret;
+    if (lan_msg_set_recv_seq(from.id, from.key, seq, is_new) != OPRT_OK) {
+        if (omitted.count())
+            PR_WARN(at_node ? "master [%s] is not stable" : "id [%s] not found", from.id.c_str());
+        return std::nullopt;
     }
     if (!is_new) {
-        PR_INFO(at_node ? "msg from master already handled. seq_cur[%d] "
-                        : "msg from normal node already handled. seq_cur[%d] ",
-                seq);
+        if (omitted.count())
+            PR_INFO(at_node ? "msg from master already handled. seq_cur[%d] "
+                            : "msg from normal node already handled. seq_cur[%d] ",
+                    seq);
         return OPRT_OK;
     }
+    omitted.forget();
+    PR_INFO("recv rpc name=[%s] param=[%s] seq[%d] ip[%x] st[%d]", service.name.c_str(),
+            json_shown(text).c_str(), seq, from.ip, role.status);
     refresh(from.id);
     return service.callback(from.id, text);
 }
@@ -95,7 +104,7 @@ int lan_simple_mq_add_send_service(LAN_SIMPLE_MQ_SEND_DESC_S desc, LAN_SIMPLE_MQ
     const auto fits = [name = desc.name](const std::string& text) {
         return request_text(name, INT32_MAX, text, INT32_MAX).size() <= LAN_RPC_TEXT_MAX;
     };
-    out = {lan_msg_reli_trans_add_type({encode, fits, desc.merge, desc.done, desc.retry}),
+    out = {lan_msg_reli_trans_add_type({encode, fits, desc.merge, desc.done, desc.other_way}),
            desc.target};
     PR_DEBUG("lan_simple_mq_add_send_service: %s", desc.name.c_str());
     return OPRT_OK;
@@ -104,10 +113,11 @@ int lan_simple_mq_add_send_service(LAN_SIMPLE_MQ_SEND_DESC_S desc, LAN_SIMPLE_MQ
 int lan_simple_mq_add_recv_service(LAN_SIMPLE_MQ_RECV_DESC_S desc) {
     if (const int ret = check_service(!desc.name.empty() && desc.callback)) return ret;
     const auto method = [desc](const JSON_RPC_S& request, const RPC_PEER_S& from) {
-        const int code = receive(desc, request, from);
-        if (code != OPRT_OK) PR_WARN(" rpc hanlde [%d]", code);
+        const std::optional<int> code = receive(desc, request, from);
+        if (!code) return JSON_RPC_S{};
+        if (*code != OPRT_OK) PR_WARN(" rpc hanlde [%d]", *code);
         JSON_RPC_S reply = jrpc_create_response(0);
-        (void)jrpc_write_int(reply, JRPC_RESULT, RPC_FIELD_PARAM, code);  // it has that place
+        (void)jrpc_write_int(reply, JRPC_RESULT, RPC_FIELD_PARAM, *code);  // it has that place
         return reply;
     };
     const int ret = rori_rpc_method_register(desc.name, method);

@@ -31,13 +31,14 @@ struct LAN_SIMPLE_MQ_SEND_DESC_S {
     // All optional; see transfer_queues.h.
     LAN_MSG_MERGE_CB merge = {};
     LAN_MSG_DONE_CB done = {};
-    LAN_MSG_RETRY_CB retry = {};
+    LAN_MSG_OTHER_WAY_CB other_way = {};
 };
 
 struct LAN_SIMPLE_MQ_RECV_DESC_S {
     std::string name;
     LAN_MQ_END_E role = LAN_MQ_MASTER;
-    // Its result is logged and sent back, but any reply counts as delivery.
+    // Its result is logged and sent back, but any reply counts as delivery. What doesn't
+    // reach it, as this gateway has another role now, gets none.
     std::function<int(const std::string& sender_id, const std::string& text)> callback;
 };
 
@@ -52,7 +53,8 @@ int lan_simple_mq_add_send_service(LAN_SIMPLE_MQ_SEND_DESC_S desc, LAN_SIMPLE_MQ
 int lan_simple_mq_add_recv_service(LAN_SIMPLE_MQ_RECV_DESC_S desc);  // -1: the name is taken
 
 // Queues the text; `arg` comes back in the done callback. `peer_id` counts only for
-// LAN_MQ_NODE. -1: no such peer, as the master is none of its own. -2: no text, or
-// one that with its escapes doesn't fit a datagram, which has room for some 3900 bytes.
+// LAN_MQ_NODE. -1: no such peer, as the master is none of its own, and no other way.
+// -2: no text, or one that with its escapes doesn't fit a datagram, which has room for
+// some 3900 bytes.
 int lan_simple_mq_send(const LAN_SIMPLE_MQ_SVC_S& service, std::string_view peer_id,
                        std::string text, std::any arg = {});

@@ -21,9 +21,9 @@ constexpr uint32_t CHECK_SPREAD_S = 1200;
 
 using JOB = std::function<void(TransferQueues&)>;
 
-struct PEER_S {
-    int32_t recv_seq = 0;
-    int64_t contact_ms = 0;
+struct RECEIVED_S {
+    std::string key;
+    int32_t seq = 0;  // the last under that key
 };
 
 // The queues are the thread's own. Their jobs are handed over under the same lock
@@ -32,7 +32,8 @@ struct STATE_S {
     std::mutex mtx;  // guards everything below
     std::condition_variable has_jobs;
     std::vector<JOB> jobs;
-    std::map<std::string, PEER_S> peers;
+    std::map<std::string, int64_t> peers;        // when something last passed
+    std::map<std::string, RECEIVED_S> received;  // by peer, which it outlives
     std::list<LAN_MSG_TYPE_S> types;
 };
 
@@ -53,7 +54,7 @@ void __send_async_cb(const std::string& peer_id, uint64_t attempt, bool is_deliv
     const int64_t now_ms = plat_now_ms();
     std::unique_lock lock(st.mtx);
     if (const auto it = st.peers.find(peer_id); it != st.peers.end() && is_delivered)
-        it->second.contact_ms = now_ms;
+        it->second = now_ms;
     hand_over(lock, [=](TransferQueues& q) { q.on_answer(peer_id, attempt, is_delivered); });
 }
 
@@ -75,11 +76,11 @@ void check_contacts(STATE_S& st, const std::function<void(const std::string&)>& 
     const auto peers = st.peers;
     lock.unlock();
     const int64_t now_ms = plat_now_ms();
-    for (const auto& [id, peer] : peers) {
-        if (now_ms - peer.contact_ms <= SILENT_MS) continue;
+    for (const auto& [id, contact_ms] : peers) {
+        if (now_ms - contact_ms <= SILENT_MS) continue;
         PR_WARN("node %s com timeout. now %lu last_com_time %lu", id.c_str(),
                 static_cast<unsigned long>(now_ms / 1000),
-                static_cast<unsigned long>(peer.contact_ms / 1000));
+                static_cast<unsigned long>(contact_ms / 1000));
         on_silent(id);
     }
 }
@@ -132,19 +133,24 @@ int lan_msg_reli_send(const LAN_MSG_TYPE_S& type, const std::string& peer_id, st
     }
     STATE_S& st = state();
     std::unique_lock lock(st.mtx);
-    if (!st.peers.contains(peer_id)) return no_peer(lock, peer_id);
+    const bool is_peer = st.peers.contains(peer_id);
+    if (!is_peer && !type.other_way) return no_peer(lock, peer_id);
     LAN_MSG_NODE_S message = {&type, std::move(text), std::move(arg)};
-    hand_over(lock, [peer_id, message = std::move(message)](TransferQueues& q) mutable {
-        q.add(peer_id, std::move(message));
+    // Also without a peer: what waited for it until now goes the other way first.
+    hand_over(lock, [=, message = std::move(message)](TransferQueues& q) mutable {
+        if (is_peer)
+            q.add(peer_id, std::move(message));
+        else
+            q.give_up(peer_id, std::move(message));
     });
     return OPRT_OK;
 }
 
 void lan_msg_add_peer_node(const std::string& peer_id) {
     STATE_S& st = state();
-    const PEER_S fresh = {.contact_ms = plat_now_ms()};
+    const int64_t now_ms = plat_now_ms();
     std::unique_lock lock(st.mtx);
-    const bool is_new = st.peers.emplace(peer_id, fresh).second;
+    const bool is_new = st.peers.emplace(peer_id, now_ms).second;
     lock.unlock();
     if (is_new) PR_INFO("lan_msg_add_peer_node id:%s ", peer_id.c_str());
 }
@@ -159,22 +165,27 @@ void lan_msg_del_peer_node(const std::string& peer_id) {
 
 void lan_msg_peer_node_clear_com_stat(const std::string& peer_id) {
     STATE_S& st = state();
-    const PEER_S fresh = {.contact_ms = plat_now_ms()};
+    const int64_t now_ms = plat_now_ms();
     std::unique_lock lock(st.mtx);
     const auto it = st.peers.find(peer_id);
     if (it == st.peers.end()) return;
-    it->second = fresh;
+    it->second = now_ms;
     hand_over(lock, [=](TransferQueues& q) { q.clear_failures(peer_id); });
     PR_DEBUG("lan_msg_peer_node_clear_com_stat id:%s", peer_id.c_str());
 }
 
-int lan_msg_set_recv_seq(const std::string& peer_id, int32_t seq, bool& is_new) {
+int lan_msg_set_recv_seq(const std::string& peer_id, const std::string& key, int32_t seq,
+                         bool& is_new) {
     STATE_S& st = state();
     const int64_t now_ms = plat_now_ms();
     std::unique_lock lock(st.mtx);
     const auto it = st.peers.find(peer_id);
     if (it == st.peers.end()) return no_peer(lock, peer_id);
-    is_new = lan_msg_seq_is_new(seq, it->second.recv_seq);
-    if (is_new) it->second = {seq, now_ms};
+    RECEIVED_S& received = st.received[peer_id];
+    if (received.key != key) received = {key};
+    is_new = lan_msg_seq_is_new(seq, received.seq);
+    if (!is_new) return seq == received.seq ? OPRT_OK : OPRT_NOT_FOUND;
+    received.seq = seq;
+    it->second = now_ms;
     return OPRT_OK;
 }

@@ -19,15 +19,16 @@ int lan_msg_reli_trans_init(std::function<void(const std::string& peer_id)> on_s
 
 // The type lives as long as the process.
 const LAN_MSG_TYPE_S* lan_msg_reli_trans_add_type(LAN_MSG_TYPE_S type);
-// -1: no such peer. -2: no text, or one that doesn't fit.
+// -1: no such peer, and the type has no other way. -2: no text, or one that doesn't fit.
 int lan_msg_reli_send(const LAN_MSG_TYPE_S& type, const std::string& peer_id, std::string text,
                       std::any arg);
 
 void lan_msg_add_peer_node(const std::string& peer_id);  // one that is there stays as it is
 void lan_msg_del_peer_node(const std::string& peer_id);
-// It has new keys, and may have restarted: whatever it sends next is new.
-void lan_msg_peer_node_clear_com_stat(const std::string& peer_id);
+void lan_msg_peer_node_clear_com_stat(const std::string& peer_id);  // it has a new key
 
-// Keeps the number of a message that has come, unless it is no later than the last
-// one. -1: no such peer.
-int lan_msg_set_recv_seq(const std::string& peer_id, int32_t seq, bool& is_new);
+// Keeps the number of a message that has come under that key, if it is new; not new is
+// only the last one once more. -1: no such peer. -6: an older one, which nobody waits for.
+// Numbers begin anew with a new key alone, also for a peer that was deleted meanwhile.
+int lan_msg_set_recv_seq(const std::string& peer_id, const std::string& key, int32_t seq,
+                         bool& is_new);

@@ -1,6 +1,7 @@
 #include "lan_cluster/messages/transfer_queues.h"
 
 #include <algorithm>
+#include <utility>
 #include <vector>
 
 #include "lan_cluster/cluster_node.h"
@@ -11,6 +12,7 @@
 namespace {
 
 constexpr int ATTEMPTS_MAX = 5;
+constexpr int ATTEMPTS_BEFORE_OTHER_WAY = 2;
 constexpr int FAILURES_MAX = 10;
 constexpr size_t DISCARD_COUNT = 5;
 constexpr size_t QUEUE_MAX = 256;
@@ -23,7 +25,13 @@ void count_on(int32_t& seq) {
     seq = seq == INT32_MAX ? 1 : seq + 1;
 }
 
-void finish(const std::string& peer_id, const LAN_MSG_NODE_S& message, int result) {
+void divert(const std::string& peer_id, LAN_MSG_NODE_S& message) {
+    if (std::exchange(message.is_diverted, true) || !message.type->other_way) return;
+    message.type->other_way(message.attempts, peer_id, message.text);
+}
+
+void finish(const std::string& peer_id, LAN_MSG_NODE_S& message, int result) {
+    if (result != OPRT_OK) divert(peer_id, message);
     if (message.type->done) message.type->done(result, peer_id, message.text, message.arg);
 }
 
@@ -63,6 +71,11 @@ void TransferQueues::give_up(const std::string& peer_id) {
     peer.failures = 0;
 }
 
+void TransferQueues::give_up(const std::string& peer_id, LAN_MSG_NODE_S message) {
+    PR_WARN("id %s not exist", peer_id.c_str());
+    finish(peer_id, message, LAN_CLS_TIMEOUT);
+}
+
 void TransferQueues::clear_failures(const std::string& peer_id) {
     if (const auto it = peers_.find(peer_id); it != peers_.end()) it->second.failures = 0;
 }
@@ -96,12 +109,12 @@ void TransferQueues::finish_head(LAN_MSG_PEER_S& peer, int result) {
 }
 
 void TransferQueues::fail_attempt(LAN_MSG_PEER_S& peer) {
-    const LAN_MSG_NODE_S& head = peer.queue.front();
+    LAN_MSG_NODE_S& head = peer.queue.front();
     const int attempts = head.attempts;
     PR_DEBUG("__send_async_cb retry id:%s seq:%d", peer.id.c_str(), peer.send_seq);
     peer.attempt = 0;
     peer.timeout.stop();
-    if (head.type->retry) head.type->retry(attempts, peer.id, head.text);
+    if (attempts == ATTEMPTS_BEFORE_OTHER_WAY) divert(peer.id, head);
     if (attempts == ATTEMPTS_MAX) {
         PR_WARN("discard msg to id [%s]", peer.id.c_str());
         finish_head(peer, LAN_CLS_TIMEOUT);

@@ -21,8 +21,9 @@ using LAN_MSG_MERGE_CB = std::function<std::string(std::span<const std::string> 
 // Once for each message but those merged into another: 0, or LAN_CLS_TIMEOUT.
 using LAN_MSG_DONE_CB = std::function<void(int result, const std::string& peer_id,
                                            const std::string& text, const std::any& arg)>;
-// After each attempt that failed, the first as 1.
-using LAN_MSG_RETRY_CB =
+// Once for a message that two attempts have not brought to its peer, or that is given up
+// before: it may go another way. The attempts go on all the same.
+using LAN_MSG_OTHER_WAY_CB =
     std::function<void(int attempts, const std::string& peer_id, const std::string& text)>;
 
 struct LAN_MSG_TYPE_S {
@@ -30,7 +31,7 @@ struct LAN_MSG_TYPE_S {
     std::function<bool(const std::string& text)> fits;  // a datagram, under any sequence number
     LAN_MSG_MERGE_CB merge = {};
     LAN_MSG_DONE_CB done = {};
-    LAN_MSG_RETRY_CB retry = {};
+    LAN_MSG_OTHER_WAY_CB other_way = {};
 };
 
 struct LAN_MSG_NODE_S {
@@ -38,6 +39,7 @@ struct LAN_MSG_NODE_S {
     std::string text;
     std::any arg = {};
     int attempts = 0;
+    bool is_diverted = false;  // it has gone the other way, if there is one
 };
 
 // Sequence numbers go from 1 to INT32_MAX and round. Whether `seq` comes after
@@ -60,7 +62,8 @@ public:
         : send_(std::move(send)), first_seq_(first_seq) {}
 
     void add(const std::string& peer_id, LAN_MSG_NODE_S message);
-    void give_up(const std::string& peer_id);  // all that waits for it
+    void give_up(const std::string& peer_id);                          // all that waits for it
+    void give_up(const std::string& peer_id, LAN_MSG_NODE_S message);  // for one that is no peer
     void clear_failures(const std::string& peer_id);
     void on_answer(const std::string& peer_id, uint64_t attempt, bool is_delivered);
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "lan/lan_frame.h"
+#include "lan/rare_log.h"
 #include "runtime/bytes.h"
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
@@ -24,6 +25,12 @@ constexpr uint8_t TYPE_RAND_A = 3;
 constexpr uint8_t TYPE_RAND_B = 4;
 constexpr uint8_t TYPE_PROOF = 5;
 
+// Anybody can connect to a gateway and send at any rate what doesn't fit.
+bool is_one_to_log() {
+    static RareLog unfit;
+    return unfit.count().has_value();
+}
+
 // Without the padding.
 std::string encrypt(const SESSION& s, std::string_view data) {
     std::string sealed;
@@ -32,7 +39,6 @@ std::string encrypt(const SESSION& s, std::string_view data) {
 }
 
 std::string frame(const SESSION& s, uint8_t type, std::string_view data) {
-    PR_DEBUG("__send_frame,type:%d,ret_code:%d,data_len:%d ", type, 0, int(data.size()));
     const std::string sealed = encrypt(s, data);
     ByteWriter out;
     out.be16(HEAD).u8(0).u8(type).be32(uint32_t(sealed.size() + TRAILER_SIZE)).be32(0);
@@ -83,15 +89,17 @@ const MOVE_S* read_head(std::string_view received) {
     const uint8_t type = in.u8();
     const uint32_t length = in.be32();
     const MOVE_S* move = std::ranges::find(MOVES, type, &MOVE_S::type);
+    if (head == HEAD && move != std::end(MOVES) && length == move->data_size + TRAILER_SIZE &&
+        received.size() <= HEAD_SIZE + length)
+        return move;
+    if (!is_one_to_log()) return nullptr;
     if (head != HEAD)
         PR_ERR("data is invalid");
     else if (move == std::end(MOVES))
         PR_ERR("unknow type: %d", type);
-    else if (length != move->data_size + TRAILER_SIZE || received.size() > HEAD_SIZE + length)
+    else
         PR_ERR("len is invalid head len:%d valid len:%d recv len:%d", int(length),
                int(move->data_size + TRAILER_SIZE), int(received.size()));
-    else
-        return move;
     return nullptr;
 }
 
@@ -99,12 +107,14 @@ int open_data(const SESSION& s, std::string_view whole, size_t data_size, std::s
     ByteReader in(whole.substr(HEAD_SIZE));
     const std::string_view sealed = in.text(data_size);
     const std::string_view hmac = in.text(HMAC_SIZE);
-    if (const uint16_t tail = in.be16(); tail != TAIL)
-        PR_ERR("tail is invald: %x", tail);
-    else if (!cloud_equal(hmac, cloud_hmac(s.key, sealed)))
-        PR_ERR("hmac is not match");
-    else
+    const uint16_t tail = in.be16();
+    if (tail == TAIL && cloud_equal(hmac, cloud_hmac(s.key, sealed)))
         return lan_ecb_decrypt(s.key, sealed, data);
+    if (!is_one_to_log()) return KEY_EXCH_BAD_FRAME;
+    if (tail != TAIL)
+        PR_ERR("tail is invald: %x", tail);
+    else
+        PR_ERR("hmac is not match");
     return KEY_EXCH_BAD_FRAME;
 }
 
@@ -119,7 +129,7 @@ int on_bytes(SESSION& s, std::string_view bytes, std::string& reply) {
     const std::string whole = std::exchange(s.received, {});
     if (const int ret = open_data(s, whole, move->data_size, data); ret != OPRT_OK) return ret;
     if (s.state != move->from) {
-        PR_WARN("msg type:%d state:%d ", move->type, s.state);
+        if (is_one_to_log()) PR_WARN("msg type:%d state:%d ", move->type, s.state);
         return OPRT_COM_ERROR;
     }
     s.state = move->to;
@@ -127,7 +137,7 @@ int on_bytes(SESSION& s, std::string_view bytes, std::string& reply) {
 }
 
 int on_close(SESSION& s) {
-    if (!s.received.empty()) PR_ERR("not enough data");
+    if (!s.received.empty() && is_one_to_log()) PR_ERR("not enough data");
     if (s.state != KEY_EXCH_A_SENT_HMAC || !s.received.empty()) return KEY_EXCH_BAD_FRAME;
     s.state = KEY_EXCH_A_DONE;
     return OPRT_OK;

@@ -14,6 +14,7 @@
 #include <string>
 #include <string_view>
 
+constexpr size_t KEY_EXCH_FRAME_OVERHEAD = 46;
 constexpr int KEY_EXCH_SEND_FAILED = -14;
 constexpr int KEY_EXCH_BAD_FRAME = -15;
 

@@ -14,6 +14,8 @@
 #include "lan/lan_frame.h"
 #include "lan/lan_net_svr.h"
 #include "lan/lan_wake.h"
+#include "lan/rare_log.h"
+#include "lan_cluster/cluster_runner.h"
 #include "lan_cluster/deadline.h"
 #include "lan_cluster/lan_cluster.h"
 #include "lan_cluster/rpc/key_exch.h"
@@ -33,6 +35,8 @@ struct CONNECTION_S {
     SOCKET_PTR socket;
     uint32_t ip = 0;
     LAN_KEY_EXCH_SESSION_S session;
+    std::string master_id = {};
+    bool is_logged = true;
 };
 
 struct ATTEMPT_S {
@@ -51,7 +55,9 @@ struct STATE_S {
     // Node B.
     SharedSocket listener;
     LAN_KEY_EXCH_CB tell;
-    std::optional<CONNECTION_S> served;  // of "lan_nsvr" alone
+    // Of "lan_nsvr" alone.
+    std::optional<CONNECTION_S> served;
+    RareLog unproven;  // connections since the last success
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -62,6 +68,9 @@ STATE_S& state() {
 
 // The socket's buffer takes these few bytes whole.
 int __send_frame(const CONNECTION_S& c, const std::string& frame) {
+    if (c.is_logged)
+        PR_DEBUG("__send_frame,type:%d,ret_code:%d,data_len:%d ", frame[3], 0,
+                 int(frame.size() - KEY_EXCH_FRAME_OVERHEAD));
     if (tal_net_send(*c.socket, bytes_of(frame)) == std::ssize(frame)) return OPRT_OK;
     PR_ERR("rori_hal_net_send,errno:%d ", tal_net_get_errno());
     return KEY_EXCH_SEND_FAILED;
@@ -72,10 +81,11 @@ std::optional<LAN_KEY_EXCH_RESULT_S> serve(CONNECTION_S& c) {
     std::array<uint8_t, READ_SIZE> buffer;
     const int size = tal_net_recv(*c.socket, buffer);
     if (size < 0 && tal_net_would_block(*c.socket)) return std::nullopt;
-    LAN_KEY_EXCH_RESULT_S end = {KEY_EXCH_FINISHED, KEY_EXCH_BAD_FRAME, "", c.ip};
+    LAN_KEY_EXCH_RESULT_S end = {KEY_EXCH_BAD_FRAME, "", c.ip, c.master_id};
     if (size < 0) {
         const int error = tal_net_get_errno();
-        PR_DEBUG("rori_hal_net_recv:%d, st:%d, errno:%d ", size, c.session.state, error);
+        if (c.is_logged)
+            PR_DEBUG("rori_hal_net_recv:%d, st:%d, errno:%d ", size, c.session.state, error);
         return end;
     }
     std::string reply;
@@ -110,7 +120,7 @@ std::optional<LAN_KEY_EXCH_RESULT_S> advance(ATTEMPT_S& attempt, bool is_ready) 
     else
         return serve(c);
     if (ret == OPRT_OK) return std::nullopt;
-    return LAN_KEY_EXCH_RESULT_S{KEY_EXCH_FINISHED, ret, "", c.ip};
+    return LAN_KEY_EXCH_RESULT_S{ret, "", c.ip};
 }
 
 bool remove_attempt(STATE_S& st, uint32_t number) {
@@ -177,31 +187,34 @@ void accept_connection(STATE_S& st, int listener) {
         PR_ERR("net_accept client socket failed %d (errno: %d).", fd, tal_net_get_errno());
         return;
     }
-    PR_DEBUG("rori_hal_net_accept on new connect ip:%x", ip);
+    const bool is_logged = st.unproven.count().has_value();
+    if (is_logged) PR_DEBUG("rori_hal_net_accept on new connect ip:%x", ip);
     reset_at_close(fd, true);
     const LAN_CLUSTER_ROLE_S role = lan_cluster_role();
+    const std::string master_id = role.status == LAN_CLS_ST_NODE ? role.master.id : "";
+    const std::vector<uint32_t> master_ips = cluster_view()->master_ips;
     std::string key = get_gw_cntl()->gw_ai.lckey;
-    if ((role.status == LAN_CLS_ST_NODE && ip != role.master.ip) || key.size() != LAN_KEY_SIZE ||
-        tal_net_set_block(fd, false) != 0 || tal_net_set_keepalive(fd, true, 30, 5, 1) != 0)
+    if ((!master_id.empty() && std::ranges::count(master_ips, ip) == 0) ||
+        key.size() != LAN_KEY_SIZE || tal_net_set_block(fd, false) != 0 ||
+        tal_net_set_keepalive(fd, true, 30, 5, 1) != 0)
         return;
-    st.served = {socket, ip, lan_key_exch_session_alloc(KEY_EXCH_B_NEW, std::move(key))};
+    st.served = {socket, ip, lan_key_exch_session_alloc(KEY_EXCH_B_NEW, std::move(key)), master_id,
+                 is_logged};
 }
 
 void serve_connection(STATE_S& st) {
     CONNECTION_S& c = *st.served;
-    const bool had_shown_key = !c.session.peer_rand.empty();
     const auto end = serve(c);
-    const bool has_shown_key = !c.session.peer_rand.empty();
-    if (has_shown_key && !had_shown_key) {
-        PR_DEBUG("session key doing");
-        st.tell({KEY_EXCH_UNDER_WAY, OPRT_OK, "", c.ip});
-    }
+    if (!end && c.is_logged) PR_DEBUG("session key doing");
     if (!end) return;
-    if (end->result == OPRT_OK)
+    if (end->result == OPRT_OK) {
+        if (!c.is_logged) PR_DEBUG("rori_hal_net_accept on new connect ip:%x", c.ip);
         PR_DEBUG("session key success");
-    else
+        st.unproven.forget();
+        st.tell(*end);
+    } else if (c.is_logged) {
         PR_DEBUG("session key err:%d", end->result);
-    if (has_shown_key) st.tell(*end);
+    }
     reset_at_close(*c.socket, end->result != OPRT_OK);
     st.served.reset();
 }
@@ -244,7 +257,7 @@ void lan_key_exch_nodeA_start(uint32_t attempt, uint32_t ip, const std::string& 
     STATE_S& st = state();
     const SOCKET_PTR socket =
         lan_key_exch_nodeA_init(st) == OPRT_OK ? __lan_key_exch_connect(ip) : nullptr;
-    if (!socket) return tell({KEY_EXCH_FINISHED, LAN_CLS_SOCKET_ERROR, "", ip});
+    if (!socket) return tell({LAN_CLS_SOCKET_ERROR, "", ip});
     auto begun = std::make_shared<ATTEMPT_S>(
         ATTEMPT_S{{socket, ip, lan_key_exch_session_alloc(KEY_EXCH_A_NEW, local_key)},
                   std::move(tell),

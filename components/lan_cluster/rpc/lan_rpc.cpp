@@ -17,6 +17,7 @@
 #include "runtime/plat_wait.h"
 #include "runtime/tal_log.h"
 #include "runtime/tal_os.h"
+#include "runtime/uni_random.h"
 #include "runtime/uni_text.h"
 
 namespace {
@@ -49,9 +50,11 @@ STATE_S& state() {
 // --- who is talked with
 
 RPC_PEER_S master_of(const LAN_CLUSTER_ROLE_S& role) {
-    std::string key = cluster_view()->session_key;
-    if (key.empty()) key = get_gw_cntl()->gw_ai.lckey;
-    return {role.master.id, role.master.ip, LAN_RPC_PORT, std::move(key)};
+    const auto view = cluster_view();
+    if (view->session_key.empty())
+        return {role.master.id, role.master.ip, LAN_RPC_PORT, get_gw_cntl()->gw_ai.lckey};
+    if (view->session_ip == 0) return {};
+    return {role.master.id, view->session_ip, LAN_RPC_PORT, view->session_key};
 }
 
 // Without a key for one that isn't.
@@ -60,7 +63,7 @@ RPC_PEER_S find_peer(const std::function<const NODE_RECORD_S*(const NODE_TABLE_S
     if (role.status == LAN_CLS_ST_NODE) return master_of(role);
     const auto view = cluster_view();
     const NODE_RECORD_S* node = role.status == LAN_CLS_ST_MASTER ? find(view->nodes) : nullptr;
-    return node ? RPC_PEER_S{node->id, node->ip, LAN_RPC_PORT, node->key} : RPC_PEER_S{};
+    return node ? RPC_PEER_S{node->id, node->peer_ip(), LAN_RPC_PORT, node->key} : RPC_PEER_S{};
 }
 
 bool has_key(const RPC_PEER_S& peer) {
@@ -219,6 +222,8 @@ int lan_rpc_event_lan_link(void*) {
 
 int lan_rpc_init() {
     if (!state().wake.ok()) return OPRT_COM_ERROR;
+    // Two ends that count alike would use the same numbers; some begin with 1.
+    state().base.sequence = uint16_t(1000 + uni_random_range(60'000));
     const int ret =
         tal_thread_start({.stack_size = 4096, .priority = 4, .name = "lan_rpc"}, receive_loop);
     if (ret != OPRT_OK) {

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <vector>
 
+#include "lan/rare_log.h"
 #include "lan_cluster/deadline.h"
 #include "runtime/bytes.h"
 #include "runtime/tal_log.h"
@@ -17,6 +18,7 @@ constexpr size_t HEADER_SIZE = 23;
 constexpr size_t RESERVED_SIZE = 20;
 constexpr size_t HMAC_SIZE = 32;
 constexpr size_t TRAILER_SIZE = HMAC_SIZE + 2;
+constexpr size_t NUMBERS_MAX = 60'000;  // a session ends long before
 
 uint16_t byte_sum(std::string_view bytes) {
     uint16_t sum = 0;
@@ -28,10 +30,16 @@ std::string_view covered(std::string_view bytes) {
     return bytes.substr(0, bytes.size() - TRAILER_SIZE);
 }
 
+// Anybody can send at any rate what isn't signed, also with another's address.
+bool is_one_to_log() {
+    static RareLog unsigned_frames;
+    return unsigned_frames.count().has_value();
+}
+
 // All but the HMAC.
 bool read_frame(std::string_view bytes, RPC_FRAME_S& frame) {
     if (bytes.size() < RPC_FRAME_OVERHEAD) {
-        PR_ERR("rpc frame data too samll");
+        if (is_one_to_log()) PR_ERR("rpc frame data too samll");
         return false;
     }
     ByteReader in(bytes);
@@ -45,6 +53,11 @@ bool read_frame(std::string_view bytes, RPC_FRAME_S& frame) {
     in.skip(HMAC_SIZE);
     const uint16_t sum = in.be16();
 
+    const uint16_t own_sum = byte_sum(covered(bytes));
+    if (magic == MAGIC && version == 0 && frame.command <= RPC_CMD_NONE && size == bytes.size() &&
+        sum == own_sum)
+        return true;
+    if (!is_one_to_log()) return false;
     if (magic != MAGIC)
         PR_ERR("rpc frame error magic %04x", magic);
     else if (version != 0)
@@ -53,10 +66,8 @@ bool read_frame(std::string_view bytes, RPC_FRAME_S& frame) {
         PR_ERR("rpc frame error command %d", frame.command);
     else if (size != bytes.size())
         PR_ERR("rpc frame error length %d, frame length %d", int(size), int(bytes.size()));
-    else if (sum != byte_sum(covered(bytes)))
-        PR_ERR("rpc frame error hash %04x, frame hash %04x", byte_sum(covered(bytes)), sum);
     else
-        return true;
+        PR_ERR("rpc frame error hash %04x, frame hash %04x", own_sum, sum);
     return false;
 }
 
@@ -64,8 +75,22 @@ bool is_signed(std::string_view bytes, std::string_view key) {
     const std::string_view hmac = bytes.substr(bytes.size() - TRAILER_SIZE, HMAC_SIZE);
     if (!key.empty() && cloud_equal(hmac, cloud_hmac(key, covered(bytes)))) return true;
     const auto got = bytes_of(hmac);
-    PR_ERR("hmac check error recv:%02x %02x %02x %02x. calc:***", got[0], got[1], got[2], got[3]);
+    if (is_one_to_log())
+        PR_ERR("hmac check error recv:%02x %02x %02x %02x. calc:***", got[0], got[1], got[2],
+               got[3]);
     return false;
+}
+
+// With the lock held.
+RPC_NUMBERS_S& numbers_of(RPC_BASE_S& base, const RPC_PEER_S& peer) {
+    RPC_NUMBERS_S& numbers = base.numbers[peer.id];
+    if (numbers.key != peer.key || numbers.count == NUMBERS_MAX) numbers = {peer.key};
+    return numbers;
+}
+
+void note_number(RPC_NUMBERS_S& numbers, std::vector<bool>& whose, uint16_t sequence) {
+    if (!whose[sequence]) numbers.count++;
+    whose[sequence] = true;
 }
 
 std::optional<RPC_ASYNC_MSG_S> take(RPC_BASE_S& base, uint16_t sequence) {
@@ -106,9 +131,13 @@ std::string rpc_frame_write(const RPC_FRAME_S& frame, std::string_view key) {
 int rpc_base_call_async(RPC_BASE_S& base, RPC_ASYNC_MSG_S call, std::string payload) {
     const RPC_PEER_S to = call.peer;
     std::unique_lock lock(base.mtx);
-    while (base.pending.contains(++base.sequence)) {
-    }
-    const uint16_t sequence = base.sequence;
+    RPC_NUMBERS_S& numbers = numbers_of(base, to);
+    uint16_t sequence = 0;
+    do {
+        sequence = ++base.sequence;
+    } while (base.pending.contains(sequence) || numbers.called[sequence] ||
+             numbers.answered[sequence]);
+    note_number(numbers, numbers.called, sequence);
     base.pending.emplace(sequence, std::move(call));
     lock.unlock();
     PR_TRACE("add async msg sequence %d", sequence);
@@ -118,8 +147,12 @@ int rpc_base_call_async(RPC_BASE_S& base, RPC_ASYNC_MSG_S call, std::string payl
     return ret;
 }
 
-int rpc_base_reply(const RPC_BASE_S& base, const RPC_PEER_S& to, uint16_t sequence,
-                   std::string payload) {
+int rpc_base_reply(RPC_BASE_S& base, const RPC_PEER_S& to, uint16_t sequence, std::string payload) {
+    std::unique_lock lock(base.mtx);
+    RPC_NUMBERS_S& numbers = numbers_of(base, to);
+    if (numbers.called[sequence]) return OPRT_COM_ERROR;
+    note_number(numbers, numbers.answered, sequence);
+    lock.unlock();
     return base.send(to, rpc_frame_write({sequence, RPC_CMD_RESPONSE, std::move(payload)}, to.key));
 }
 

@@ -17,6 +17,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 constexpr size_t RPC_FRAME_OVERHEAD = 64;
 
@@ -52,6 +53,16 @@ struct RPC_ASYNC_MSG_S {
     RPC_REPLY_CB tell;
 };
 
+// The numbers that have served for a call between the two ends under the present key. A
+// reply says no more than its call's number. So none serves again: else whoever stands in
+// the way could bring an old reply, or our own, as the receipt for a call that never arrived.
+struct RPC_NUMBERS_S {
+    std::string key;
+    size_t count = 0;
+    std::vector<bool> called = std::vector<bool>(UINT16_MAX + 1);  // by this end
+    std::vector<bool> answered = called;
+};
+
 struct RPC_BASE_S {
     std::function<int(const RPC_PEER_S& to, std::string_view frame)> send;
     std::function<int(const RPC_PEER_S& from, const RPC_FRAME_S& frame)> on_request;
@@ -60,12 +71,13 @@ struct RPC_BASE_S {
     std::mutex mtx = {};  // guards everything below
     uint16_t sequence = 0;
     std::map<uint16_t, RPC_ASYNC_MSG_S> pending = {};
+    std::map<std::string, RPC_NUMBERS_S> numbers = {};  // by peer
 };
 
-// Both give the result of `send`. After a failure `tell` is not called.
+// Both give the result of `send`. After a failure `tell` is not called. -1 also for a reply
+// to a call whose number this end has used: the peer repeats it under another.
 int rpc_base_call_async(RPC_BASE_S& base, RPC_ASYNC_MSG_S call, std::string payload);
-int rpc_base_reply(const RPC_BASE_S& base, const RPC_PEER_S& to, uint16_t sequence,
-                   std::string payload);
+int rpc_base_reply(RPC_BASE_S& base, const RPC_PEER_S& to, uint16_t sequence, std::string payload);
 
 // Checks one datagram and hands it on; a reply is checked with the key of its call.
 // The handler's result; -1: spoilt or forged; -6: no call waits for it.

@@ -29,7 +29,7 @@ struct STATE_S {
     LAN_SIMPLE_MQ_SVC_S reports;
     LAN_SIMPLE_MQ_SVC_S actions;
     LAN_LINKAGE_MASTER_CB master;
-    LAN_MSG_RETRY_CB resend;
+    LAN_MSG_OTHER_WAY_CB resend;
 };
 
 STATE_S& state() {
@@ -144,8 +144,9 @@ int receive_reports() {
 
 int send_actions() {
     if (!lan_dev_base_can_be_master()) return 0;
-    return add_sender(&STATE_S::actions,
-                      {.name = ACTIONS, .target = LAN_MQ_NODE, .retry = __lan_linkage_retry_cb});
+    return add_sender(
+        &STATE_S::actions,
+        {.name = ACTIONS, .target = LAN_MQ_NODE, .other_way = __lan_linkage_retry_cb});
 }
 
 int receive_actions() {
@@ -183,7 +184,7 @@ int lan_scene_linkage_set_master_cb(LAN_LINKAGE_MASTER_CB handler) {
     return set(&STATE_S::master, std::move(handler));
 }
 
-int lan_scene_linkage_set_resend_cb(LAN_MSG_RETRY_CB handler) {
+int lan_scene_linkage_set_resend_cb(LAN_MSG_OTHER_WAY_CB handler) {
     return set(&STATE_S::resend, std::move(handler));
 }
 

@@ -24,13 +24,13 @@ bool __is_self_gw_id(std::string_view gw_id);
 using LAN_LINKAGE_MASTER_CB = std::function<int(std::string_view dev_id, std::string_view dps,
                                                 std::string_view gw_id, bool is_query)>;
 int lan_scene_linkage_set_master_cb(LAN_LINKAGE_MASTER_CB handler);
-// Told on "lan_msg_send" of each attempt to send an action that has failed.
-int lan_scene_linkage_set_resend_cb(LAN_MSG_RETRY_CB handler);
+// Gets on "lan_msg_send" the actions that the LAN doesn't bring to their gateway.
+int lan_scene_linkage_set_resend_cb(LAN_MSG_OTHER_WAY_CB handler);
 
 // One report of a device of this gateway. 0 also where nobody wants it; -1 before the init.
 int lan_scene_linkage_send(std::string_view dev_id, std::string_view dps, bool is_query);
 
-// Queues a packed action. -1 before the init, and for a gateway that is no node of this one.
+// Queues a packed action. -1 before the init.
 int __lan_master_to_normal(std::string_view gw_id, std::string message);
 
 // Hands on the message, or each one of an array. The handler's result for a single

@@ -25,7 +25,6 @@ namespace {
 
 constexpr uint32_t SYNC_DELAY_MS = 60'000;
 constexpr uint32_t SYNC_SPREAD_S = 60;  // a whole region reconnects at once
-constexpr int RELAY_AT_ATTEMPT = 2;
 constexpr uint32_t PROTOCOL_SCENE = 403;
 constexpr uint32_t SETTLED_S = 30;  // by then the members have joined a new master
 
@@ -92,11 +91,10 @@ int __lan_msg_resend_by_mq(const std::string& gw_id, const cJSON* message) {
 
 void __lan_msg_resend_cb(int attempts, const std::string& gw_id, const std::string& text) {
     PR_INFO("lan_msg_resend cnt [%u] gw_id [%s]", unsigned(attempts), gw_id.c_str());
-    if (attempts != RELAY_AT_ATTEMPT) return;
     if (get_mqc_conn_stat())
         (void)__lan_msg_foreach(text, std::bind_front(__lan_msg_resend_by_mq, gw_id));  // logs
     else
-        PR_DEBUG("mqc not con");
+        PR_WARN("mqc not con");
 }
 
 // --- conditions

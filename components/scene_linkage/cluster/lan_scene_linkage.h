@@ -1,7 +1,8 @@
 // Joins the rules to the cluster. Rules that span gateways run on the master: it sees
 // the reports of all, and sends each action to the gateway of its device. When that
 // gateway has twice not answered, commands and scenes also go by the cloud, so they
-// may come twice.
+// may come twice. They go there at once when it is no member, and never twice. Without
+// the cloud they are lost, as are the others.
 //
 // Call from any thread.
 #pragma once

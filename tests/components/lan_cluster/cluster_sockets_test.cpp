@@ -80,10 +80,13 @@ struct HOST_S {
     void send(const std::string& bytes, uint16_t port) const {
         EXPECT_GT(tal_net_send_to(*rpc, bytes_of(bytes), own_ip(), port), 0);
     }
-    void confirm(const std::string& id) const {
+    void confirm_text(const std::string& text) const {
         std::string frame;
-        (void)lan_encrpt_frame_key2(lan_cluster_node_json_print({{id, 0, 0, 5035}, 1, 3}), frame);
+        (void)lan_encrpt_frame_key2(text, frame);
         send(frame, LAN_CONFIRM_PORT);
+    }
+    void confirm(const std::string& id) const {
+        confirm_text(lan_cluster_node_json_print({{id, 0, 0, 5035}, 1, 3}));
     }
     void announce(const std::string& id) const {
         std::string frame;
@@ -246,6 +249,25 @@ TEST_F(Sockets, ANodeTalksWithItsMasterAndNoStranger) {
     EXPECT_EQ(lan_dev_base_topo_get_node_ability("gw9", ability), 0);
 }
 
+TEST_F(Sockets, NothingButANewKeyMakesAnOldMessageNewAgain) {
+    start(LAN_MQ_NODE);
+    follow();
+    const std::string key = peer_->exchange_as_master();
+    ASSERT_TRUE(eventually([&] { return !key.empty() && cluster_view()->session_key == key; }));
+    peer_->message(key, "IN", 3, "open");
+    ASSERT_EQ(notes(1).size(), 1u);
+    for (const HOST_S* host : {&*stranger_, &*peer_}) host->confirm("gw9");
+    settle();
+    ASSERT_EQ(lan_master_dyn_enable_set(false), 0);
+    ASSERT_TRUE(has(LAN_CLS_ST_NONE));
+    ASSERT_EQ(lan_master_dyn_enable_set(true), 0);
+    follow();
+    peer_->message(OWN_KEY, "IN", 9, "recorded before the exchange");
+    peer_->message(key, "IN", 3, "open");
+    peer_->message(key, "IN", 4, "shut");
+    EXPECT_THAT(notes(2), ElementsAre("gw9:open", "gw9:shut"));
+}
+
 TEST_F(Sockets, RequestsAreAnsweredAndTextsFillADatagramAtMost) {
     start(LAN_MQ_NODE);
     follow();
@@ -259,12 +281,16 @@ TEST_F(Sockets, RequestsAreAnsweredAndTextsFillADatagramAtMost) {
         {"{", R"("code":-32700)"},
         {R"({"json_rpc":"2.0","id":3,"method":"IN","params":{"param":1,"seq":1}})",
          R"({"param":-9})"},
-        {R"({"json_rpc":"2.0","id":3,"method":"LAN_PUBLISH","params":{"param":"","seq":1}})",
-         R"({"param":0})"},
     };
+    // One for a master, which may be this gateway's own, sent back to it.
+    peer_->frame(
+        OWN_KEY, RPC_CMD_REQUEST, 8,
+        R"({"json_rpc":"2.0","id":3,"method":"LAN_PUBLISH","params":{"param":"","seq":1}})");
     for (const auto& [request, reply] : cases) {
         peer_->frame(OWN_KEY, RPC_CMD_REQUEST, 9, request);
-        EXPECT_THAT(peer_->take(OWN_KEY, RPC_CMD_RESPONSE).payload, HasSubstr(reply));
+        const RPC_FRAME_S answer = peer_->take(OWN_KEY, RPC_CMD_RESPONSE);
+        EXPECT_EQ(answer.sequence, 9);
+        EXPECT_THAT(answer.payload, HasSubstr(reply));
     }
 
     EXPECT_EQ(lan_simple_mq_send(out_, "", std::string(2000, '"')), -2);
@@ -306,6 +332,10 @@ TEST_F(Sockets, AStrangerCannotFillTheLog) {
     for (int i = 0; i < 1000; i++) {
         stranger_->message(ZEROS, "IN", 7, "forged");
         stranger_->announce(i % 2 ? "" : "made-up" + std::to_string(i));
+        stranger_->confirm_text(R"({"id":"x"})");
+        stranger_->confirm("gw9");
+        if (i % 10 == 0) (void)stranger_->connect();
+        peer_->message(ZEROS, "IN", 7, "forged with its address");
         if (i % 50 == 0) settle();  // else the sockets' buffers overflow
     }
     peer_->message(OWN_KEY, "IN", 1, "last");

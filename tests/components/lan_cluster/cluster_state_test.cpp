@@ -23,8 +23,10 @@ std::string flaw(SimulatedLan& lan, const SimulatedGateway& master) {
         if (one.peers != std::set{master.id} || !master.peers.contains(one.id))
             return one.id + " is no peer";
         const std::string& key = one.cluster->supervision.session_key;
-        if (key.empty() || master.cluster->nodes.find(one.id)->key != key)
-            return one.id + " has another key";
+        const NODE_RECORD_S& member = *master.cluster->nodes.find(one.id);
+        if (key.empty() || member.key != key) return one.id + " has another key";
+        if (supervision_session_ip(*one.cluster) != master.ip || member.session_ip != one.ip)
+            return one.id + " has another address";
     }
     return "";
 }
@@ -62,11 +64,12 @@ protected:
 
 void suffer(SimulatedLan& lan) {
     SimulatedGateway& one = lan.gateways[lan.random() % lan.gateways.size()];
-    const auto fault = lan.random() % 5;
+    const auto fault = lan.random() % 6;
     if (fault <= 1) one.power_on();
     if (fault == 2) one.power_off();
     if (fault == 3) one.side = !one.side;
     if (fault == 4) lan.loss_percent = 10 - lan.loss_percent;
+    if (fault == 5) std::swap(one.ip, lan.gateways[lan.random() % lan.gateways.size()].ip);
     lan.run_s(int64_t(lan.random() % 240));
 }
 
@@ -148,23 +151,38 @@ TEST_F(Gateways, AMasterNeverGivesUpOnAnExchange) {
     EXPECT_EQ(c_.cluster->nodes.find("a")->key, a_.local_key());
 }
 
-TEST_F(Gateways, AFailedExchangeCountsOnlyFromTheMaster) {
+TEST_F(Gateways, AnExchangeWithAFormerMasterDoesntCount) {
     form();
-    const uint32_t seq = c_.cluster->own.seq;
-    const auto fail = [](SimulatedGateway& at, uint32_t from) {
-        at.step([=](CLUSTER_S& c) {
-            __nodeB_key_exch_result_cb(c, {KEY_EXCH_FINISHED, -15, "", from});
-        });
-    };
-    fail(a_, b_.ip);
-    fail(c_, b_.ip);
-    a_.step([&](CLUSTER_S& c) {
-        __nodeB_key_exch_result_cb(c, {KEY_EXCH_FINISHED, 0, "key", b_.ip});
-    });
+    a_.step([&](CLUSTER_S& c) { __nodeB_key_exch_result_cb(c, {0, "key", b_.ip, "b"}); });
     EXPECT_EQ(flaw(lan_, c_), "");
-    EXPECT_EQ(c_.cluster->own.seq, seq);
-    fail(a_, c_.ip);
-    EXPECT_EQ(a_.cluster->supervision.session_key, "");
+}
+
+// Whoever speaks in their names, from any address: they go on, and exchange keys at most.
+TEST_F(Gateways, KeepTheirSessionWhateverAStrangerSaysAndHaveANewOneSoonAfterAMove) {
+    form();
+    const int changes = role_changes(lan_);
+    const std::string key = c_.cluster->nodes.find("a")->key;
+    a_.refuses_exchanges = true;
+    for (uint32_t second = 0; second < 300; second++) {
+        hear(c_, {{"a", 99, second % 7, 5035}, 0, LAN_ABILITY_OWN});
+        a_.step([&](CLUSTER_S& at) {
+            __on_master_confirm_msg(at, {{"c", 99, c_.cluster->own.seq, 5035}, 0, LAN_ABILITY_OWN});
+        });
+        lan_.run_s(1);
+        ASSERT_EQ(flaw(lan_, c_), "") << second;
+    }
+    EXPECT_EQ(c_.cluster->nodes.find("a")->key, key);
+    EXPECT_EQ(role_changes(lan_), changes);
+    EXPECT_LE(a_.cluster->own.seq, 60u) << "it asks for an exchange once a minute";
+
+    a_.refuses_exchanges = false;
+    lan_.run_s(60);
+    std::swap(a_.ip, b_.ip);
+    lan_.run_s(10);
+    EXPECT_EQ(flaw(lan_, c_), "");
+    c_.ip = 50;
+    lan_.run_s(15);
+    EXPECT_EQ(flaw(lan_, c_), "");
 }
 
 TEST_F(Gateways, ANodeThatMissesTheBroadcastsGetsItsConfirmsDirectly) {
@@ -230,12 +248,13 @@ TEST_F(Gateways, AskTheCloudUntilItAnswers) {
     EXPECT_EQ(flaw(lan_, c_), "");
 }
 
-TEST_F(Gateways, AFloodOfIdsNeitherFillsTheTableNorPutsOffTheQuery) {
+TEST_F(Gateways, AFloodOfIdsNeitherFillsTheTableNorPutsOffTheQueryNorWearsOutTheFlash) {
     start_all();
     for (int i = 0; i < 2000; i++) {
         hear(c_, {{"flood" + std::to_string(i), 99, 0, 9000}, 0, LAN_ABILITY_OWN});
         if (i % 25 == 0) lan_.run_s(1);
     }
+    EXPECT_EQ(c_.writes, 1) << "for the gateways of its home";
     EXPECT_EQ(c_.cluster->nodes.records.size(), 256u + 2);
     EXPECT_EQ(flaw(lan_, c_), "");
 }

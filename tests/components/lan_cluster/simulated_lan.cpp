@@ -67,14 +67,16 @@ void SimulatedGateway::send_keep_alive(const std::string& text, uint32_t to) {
 // A line that loses may lose just the close: then only node B has the new key.
 void SimulatedGateway::start_exchange(uint32_t attempt, uint32_t to, const std::string& key) {
     exchanges_s.push_back(lan_.now_s());
-    SimulatedGateway& b = *std::ranges::find(lan_.gateways, to, &SimulatedGateway::ip);
+    const auto b = std::ranges::find(lan_.gateways, to, &SimulatedGateway::ip);
     const std::string session_key = std::to_string(lan_.random());
-    const bool is_there = b.cluster && b.side == side;
-    const bool is_served = is_there && !b.refuses_exchanges && key == b.local_key() &&
-                           (b.status() != LAN_CLS_ST_NODE || b.cluster->role.master.ip == ip);
+    const bool is_there = b != lan_.gateways.end() && b->cluster && b->side == side;
+    const bool is_served = is_there && !b->refuses_exchanges && key == b->local_key() &&
+                           (b->status() != LAN_CLS_ST_NODE ||
+                            std::ranges::count(supervision_master_ips(*b->cluster), ip) > 0);
     if (is_served) {
-        b.later(5, [=, this](CLUSTER_S& c) {
-            __nodeB_key_exch_result_cb(c, {KEY_EXCH_FINISHED, 0, session_key, ip});
+        const std::string master = b->status() == LAN_CLS_ST_NODE ? b->cluster->role.master.id : "";
+        b->later(5, [=, from = ip](CLUSTER_S& c) {
+            __nodeB_key_exch_result_cb(c, {0, session_key, from, master});
         });
     }
     const int result = is_served && random(100) >= lan_.loss_percent ? 0 : -15;

@@ -26,7 +26,7 @@ public:
     std::string local_key() const { return (id + "-0123456789abcdef").substr(0, 16); }
 
     const std::string id;
-    const uint32_t ip;
+    uint32_t ip;
     LAN_CLUSTER_PROFILE_S profile;
     int home = 0;
     int side = 0;  // of a broken network
@@ -38,6 +38,7 @@ public:
     uint32_t next_seq = 0;
     bool role_on = true;
     std::string homes;
+    int writes = 0;
     std::map<std::string, std::string> keys;
 
     std::optional<CLUSTER_S> cluster;
@@ -64,7 +65,10 @@ public:
         return keys.contains(of) ? keys[of] : "";
     }
     void forget_key(const std::string& of) override { keys.erase(of); }
-    void store_homes(const std::string& text) override { homes = text; }
+    void store_homes(const std::string& text) override {
+        homes = text;
+        writes++;
+    }
     void add_peer(const std::string& peer) override { peers.insert(peer); }
     void del_peer(const std::string& peer) override { peers.erase(peer); }
     void reset_peer(const std::string&) override {}

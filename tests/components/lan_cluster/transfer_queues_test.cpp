@@ -37,7 +37,7 @@ protected:
     int64_t now_ms_ = 0;
     std::vector<LAN_MSG_ATTEMPT_S> attempts_;
     std::vector<std::pair<std::string, int>> done_;
-    std::vector<int64_t> retries_ms_;
+    std::vector<std::string> diverted_;
     LAN_MSG_TYPE_S type_ = {
         [](const std::string& text, int32_t seq) { return std::to_string(seq) + ':' + text; },
         [](const std::string& text) { return text.size() <= FITS; },
@@ -45,7 +45,9 @@ protected:
         [this](int result, auto&, const std::string& text, auto&) {
             done_.emplace_back(text, result);
         },
-        [this](int, auto&, auto&) { retries_ms_.push_back(now_ms_); }};
+        [this](int, auto&, const std::string& text) {
+            diverted_.push_back(text + " at " + std::to_string(now_ms_));
+        }};
     std::optional<TransferQueues> queues_;
 };
 
@@ -59,7 +61,7 @@ TEST_F(Transfer, TriesFiveTimesWithoutHoldingUpOtherPeers) {
     EXPECT_THAT(run(0), ElementsAre("2:b"));
     deliver_last();
     EXPECT_THAT(run(11'000), ElementsAre("1:lost", "1:lost", "1:lost", "1:lost", "2:next"));
-    EXPECT_THAT(retries_ms_, ElementsAre(1000, 2000, 4000, 7000, 11'000));
+    EXPECT_THAT(diverted_, ElementsAre("lost at 2000"));
     EXPECT_THAT(done_, ElementsAre(std::pair("a", 0), std::pair("b", 0), std::pair("lost", -20)));
 }
 
@@ -75,14 +77,22 @@ TEST_F(Transfer, MergesWhatHasGatheredIfItFits) {
     }
 }
 
-TEST_F(Transfer, CountsOnPastTheHeadOfADeletedPeer) {
+TEST_F(Transfer, CountsOnPastTheHeadOfADeletedPeerWhoseMessagesGoAnotherWayOnce) {
+    add("twice", "q");
+    add("next", "q");
+    run(2500);
+    queues_->give_up("q");
+    queues_->give_up("q", {&type_, "late"});
+    EXPECT_THAT(diverted_, ElementsAre("twice at 2000", "next at 2500", "late at 2500"));
+    done_.clear();
+
     add("sent");
     add("waiting");
-    run(0);
+    run(2500);
     const LAN_MSG_ATTEMPT_S old = attempts_.back();
     queues_->give_up("p");
     add("new");
-    EXPECT_THAT(run(0), ElementsAre("2:new"));
+    EXPECT_THAT(run(2500), ElementsAre("2:new"));
     queues_->on_answer("p", old.number, true);
     EXPECT_THAT(done_, ElementsAre(std::pair("sent", -20), std::pair("waiting", -20)));
 }

@@ -146,6 +146,23 @@ TEST_F(RpcFrames, ReachNoHandlerWhenSpoilt) {
     EXPECT_EQ(heard_, std::vector<std::string>{"text"});
 }
 
+// Else an old reply, or one of this end sent back to it, would pass for a later call's.
+TEST_F(RpcFrames, NeverUseANumberTwiceUnderOneKey) {
+    ASSERT_EQ(rpc_base_reply(base_, peer_, 1, "own"), 0);
+    ASSERT_EQ(call(1000), 0);
+    EXPECT_EQ(rpc_base_reply(base_, peer_, 2, "own"), -1);
+    const auto arrive = [this](uint16_t number) {
+        return rpc_base_recv(base_, peer_,
+                             rpc_frame_write({number, RPC_CMD_RESPONSE, "true"}, LOCAL_KEY));
+    };
+    EXPECT_EQ(arrive(1), -6);
+    EXPECT_EQ(arrive(2), 0);
+    base_.sequence = 0;
+    ASSERT_EQ(call(1000), 0);
+    EXPECT_EQ(arrive(2), -6);
+    EXPECT_EQ(arrive(3), 0);
+}
+
 TEST_F(RpcFrames, EndACallOnlyByItsTrueReplyOrItsTime) {
     ASSERT_EQ(call(1000) | call(1000) | call(1000) | call(1001), 0);
     send_result_ = -1;

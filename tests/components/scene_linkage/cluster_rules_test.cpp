@@ -213,10 +213,10 @@ TEST_F(ClusterRules, OnlyWhatMayComeTwiceAlsoGoesByTheCloud) {
         "[{'dp_cmd':{'cid':'b','dps':{'1':true}}},{'dp_cmd':{'cid':'b','dps':1},'act_type':'toggle'"
         "},"
         "{'sceneId':'s','act_type':'scene'},{'dp_cmd':{'mbid':'9'},'act_type':'group'}]");
-    const LAN_MSG_RETRY_CB failed = senders.at("LAN_LINKAGE").retry;
+    const LAN_MSG_OTHER_WAY_CB failed = senders.at("LAN_LINKAGE").other_way;
     failed(2, "gw2", waiting);
     world.connected = true;
-    for (const int attempts : {1, 2, 3}) failed(attempts, "gw2", waiting);
+    failed(2, "gw2", waiting);
     EXPECT_THAT(take_after("relay gw2 "),
                 ElementsAre(json("5 {'cid':'b','dps':{'1':true}}"), json("403 {'sceneId':'s'}"),
                             json("5 {'mbid':'9'}")));
