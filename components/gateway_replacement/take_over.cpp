@@ -118,7 +118,8 @@ TAKE_OVER_S take_over(const ARCHIVE& archive, TAKE_OVER_E how) {
     TAKE_OVER_S outcome;
     if (!network) {
         network = how == TAKE_OVER_E::for_good ? far_ahead(*archived) : *archived;
-        outcome.ret = host_network_file_install(*network);
+        outcome.ret = contents_install({CONTENTS_GP_SWITCHES}, archive);
+        if (outcome.ret == 0) outcome.ret = host_network_file_install(*network);
         outcome.replaced = outcome.ret == 0;
     }
     if (outcome.ret == 0) outcome.ret = recover(*network);

@@ -23,7 +23,8 @@ namespace {
 NcpMinimum minimum;  // set before the lane runs
 
 const CONTENTS_LIST ALL = {CONTENTS_DEVICE_TABLE, CONTENTS_ZONES,   CONTENTS_NETWORK,
-                           CONTENTS_MARKERS,      CONTENTS_RECORDS, CONTENTS_USER_DEVICES};
+                           CONTENTS_GP_SWITCHES,  CONTENTS_MARKERS, CONTENTS_RECORDS,
+                           CONTENTS_USER_DEVICES};
 
 int back_up(ARCHIVE& archive, uint16_t& app_ver) {
     app_ver = CONTENTS_APP_VER;
@@ -82,7 +83,9 @@ int restore_lock_key(const FLT_RPL_DEV_INF_S& dev) {
 // The cloud may ask for the sync without a restore. Then the network is this gateway's own.
 int read_network(BACKUP_S& kept) {
     const int ret = staged_read(STAGED_E::backup, kept);
-    return ret == OPRT_NOT_FOUND ? contents_collect({CONTENTS_NETWORK}, kept.archive) : ret;
+    return ret == OPRT_NOT_FOUND
+               ? contents_collect({CONTENTS_NETWORK, CONTENTS_GP_SWITCHES}, kept.archive)
+               : ret;
 }
 
 int restore_stage2() {

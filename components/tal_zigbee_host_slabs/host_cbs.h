@@ -81,6 +81,14 @@ struct TAL_ZG_NWK_DATA_S {
     bool operator==(const TAL_ZG_NWK_DATA_S&) const = default;
 };
 
+// A Green Power switch as it was paired.
+struct GP_SWITCH_S {
+    std::vector<uint8_t> pairing;  // the payload of the command
+    uint32_t counter = 0;          // of its last frame
+
+    bool operator==(const GP_SWITCH_S&) const = default;
+};
+
 // In the network, but not in the home.
 struct UNSETTLED_S {
     EUI64 eui64{};
@@ -109,6 +117,8 @@ struct RORI_HOST_OPERATE_CBS_S {
     std::function<int(std::span<const TAL_ZG_IAS_TABLE_S>)> iaszone_table_save;
     std::function<int()> iaszone_table_clear;
     std::function<std::vector<TAL_ZG_IAS_TABLE_S>()> iaszone_table_load;
+    std::function<int(std::span<const GP_SWITCH_S>)> gp_switches_save;
+    std::function<std::vector<GP_SWITCH_S>()> gp_switches_load;
     std::function<int(std::span<const UNSETTLED_S>)> unsettled_save;
     std::function<std::vector<UNSETTLED_S>()> unsettled_load;
 };

@@ -37,6 +37,7 @@ struct ZB_KIT_HOOKS_S {
     std::function<uint8_t(ZB_COMMAND_S&)> cluster_command;                  // a ZCL status
     std::function<bool(ZB_COMMAND_S&)> ota_command;                         // true: handled
     std::function<void(ZB_COMMAND_S&)> gp_pairing;  // one that our own sink has sent
+    std::function<void(const ZB_GPD_ADDRESS_S&, uint32_t counter)> gp_heard;  // a paired device
     std::function<void(ZB_BYTES payload)> custom_frame;
     std::function<void(uint8_t lqi, int8_t rssi, ZB_BYTES packet)> mfglib_rx;
 

@@ -177,6 +177,7 @@ uint8_t zb_gp_server(ZB_COMMAND_S& command) {
         return ZB_ZCL_MALFORMED;
     }
     // Only a paired device's frames are verified, and only they come as a notification.
+    if (command.id == NOTIFICATION) zb_call(zb_hooks().gp_heard, frame.address, frame.counter);
     const bool commissioning = frame.command == ZB_GP_COMMISSIONING;
     if (commissioning == (command.id == COMMISSIONING_NOTIFICATION)) zb_gp_inject(frame);
     return ZB_ZCL_SUCCESS;

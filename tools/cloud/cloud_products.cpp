@@ -52,6 +52,9 @@ constexpr DP_S DPS[] = {
     {"hometemp00000001", 2, "humidity", "ro", R"({"type":"value","min":0,"max":1000,"scale":1})"},
     {"hometemp00000001", 4, "battery", "ro", BATTERY},
 
+    {"rocker01", 32, "off", "ro", R"({"type":"enum","range":["press"]})"},
+    {"rocker01", 33, "on", "ro", R"({"type":"enum","range":["press"]})"},
+
     // What a gateway calls any maker's colour lamp.
     {"oe0cpnjg", 1, "switch", "rw", BOOL},
     {"oe0cpnjg", 2, "mode", "rw", LIGHT_MODE},

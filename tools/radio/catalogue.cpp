@@ -160,6 +160,10 @@ std::vector<RADIO_DEVICE_S> make_catalogue() {
                                   "TS1201",
                                   MAINS,
                                   {{1, 0xF000, {RADIO_INFRARED_CLUSTER, RADIO_BLOCK_CLUSTER}}}}),
+        {.kind = "rocker",
+         .green_power =
+             {0x01020304,
+              ByteWriter().u8(0x10).text("rocker01").u8(1).text("VOZI01").u8(0x70).take()}},
     };
 }
 

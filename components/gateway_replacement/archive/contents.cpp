@@ -31,6 +31,7 @@ constexpr CONTENT_S NETWORK[] = {
     {FILE_NETWORK_1, backup},
     {FILE_NETWORK_0, backup},
 };
+constexpr CONTENT_S GP_SWITCHES[] = {{"zigbeeGpSwitches.txt", backup, mirror}};
 constexpr CONTENT_S MARKERS[] = {
     {"engineer_dev_flag.ini", storage},
     {"normal_dev_flag.ini", storage},
@@ -126,6 +127,7 @@ int failed(const CONTENT_S& row, int ret) {
 constinit const CONTENTS CONTENTS_DEVICE_TABLE = DEVICE_TABLE;
 constinit const CONTENTS CONTENTS_ZONES = ZONES;
 constinit const CONTENTS CONTENTS_NETWORK = NETWORK;
+constinit const CONTENTS CONTENTS_GP_SWITCHES = GP_SWITCHES;
 constinit const CONTENTS CONTENTS_MARKERS = MARKERS;
 constinit const CONTENTS CONTENTS_RECORDS = RECORDS;
 constinit const CONTENTS CONTENTS_USER_DEVICES = USER_DEVICES;

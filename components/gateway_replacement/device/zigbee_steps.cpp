@@ -25,8 +25,8 @@ int take_over_from(STAGED_E which) {
 
 // One that has no device yet has no table either; without a network there is no way back.
 int back_up(ARCHIVE& archive) {
-    const int ret =
-        contents_collect({CONTENTS_DEVICE_TABLE, CONTENTS_ZONES, CONTENTS_NETWORK}, archive);
+    const int ret = contents_collect(
+        {CONTENTS_DEVICE_TABLE, CONTENTS_ZONES, CONTENTS_NETWORK, CONTENTS_GP_SWITCHES}, archive);
     PR_DEBUG("local config backup done.");
     return ret != 0 ? ret : archive_network(archive) ? 0 : OPRT_COM_ERROR;
 }

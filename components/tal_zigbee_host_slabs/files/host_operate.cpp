@@ -1,6 +1,7 @@
 #include "tal_zigbee_host_slabs/files/host_operate.h"
 
 #include "runtime/tal_os.h"
+#include "tal_zigbee_host_slabs/files/gp_file.h"
 #include "tal_zigbee_host_slabs/files/network_file.h"
 #include "tal_zigbee_host_slabs/files/table_files.h"
 #include "tal_zigbee_host_slabs/files/unsettled_file.h"
@@ -66,6 +67,8 @@ int rori_gw_host_operate_init() {
         .iaszone_table_save = rori_gw_host_iaszone_table_save_cb,
         .iaszone_table_clear = rori_gw_host_iaszone_table_clear_cb,
         .iaszone_table_load = rori_gw_host_iaszone_table_load_cb,
+        .gp_switches_save = gp_file_write,
+        .gp_switches_load = gp_file_read,
         .unsettled_save = unsettled_file_write,
         .unsettled_load = unsettled_file_read,
     };

@@ -37,6 +37,7 @@ constexpr PATH_S PATHS[] = {
     {&P::net_info_bak, &P::backup_dir, "zigbeeNetInfo_bak.txt", "zigbee_zigbee_net_info_bak_file"},
     {&P::net_valid_flag, &P::backup_dir, "zigbee_net_valid_flag",
      "zigbee_zigbee_net_valid_flag_file"},
+    {&P::gp_switches, &P::backup_dir, "zigbeeGpSwitches.txt", nullptr},
     {&P::recovery_info, &P::storage_dir, "zigbee_nwk_recovery_info.txt", nullptr},
 };
 

@@ -14,6 +14,7 @@ struct HOST_DIR_CFG_S {
     std::string bin_dir{}, storage_dir{}, tmp_dir{}, backup_dir{};
     std::string dev_flag{}, devices{}, devices_back{};         // names in storage_dir
     std::string net_info{}, net_info_bak{}, net_valid_flag{};  // in backup_dir
+    std::string gp_switches{};                                 // beside them
     std::string iaszone{}, unsettled{}, recovery_info{};       // in storage_dir
 };
 using HOST_PATHS_S = HOST_DIR_CFG_S;  // the same, as whole paths; folders end in '/'

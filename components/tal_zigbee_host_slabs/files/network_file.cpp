@@ -77,7 +77,8 @@ std::string copy_text(const TAL_ZG_NWK_DATA_S& network) {
 }
 
 int remove_copies(const HOST_PATHS_S& paths) {
-    for (const std::string& path : {paths.net_valid_flag, paths.net_info, paths.net_info_bak})
+    for (const std::string& path :
+         {paths.net_valid_flag, paths.net_info, paths.net_info_bak, paths.gp_switches})
         if (const int ret = remove_file(path); ret != 0) return ret;
     return 0;
 }

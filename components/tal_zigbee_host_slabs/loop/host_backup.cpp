@@ -7,6 +7,7 @@
 #include "tal_zigbee_host_slabs/host_channel.h"
 #include "tal_zigbee_host_slabs/loop/host_network.h"
 #include "tal_zigbee_host_slabs/loop/host_state.h"
+#include "tal_zigbee_host_slabs/ncp/gp_switches.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
 
 namespace {
@@ -24,6 +25,7 @@ struct STATE_S {
 
 // Whatever else has to outlive the radio is written here, too.
 void on_renewed() {
+    gp_switches_save_counters();
     (void)rori_msg_send_now(host_msg(FROM_HOST_E::network_saved));  // logged
 }
 

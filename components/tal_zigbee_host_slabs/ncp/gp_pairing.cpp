@@ -4,10 +4,10 @@
 #include "platform/zigbee/zcl.h"
 #include "runtime/tal_log.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
+#include "tal_zigbee_host_slabs/ncp/gp_switches.h"
 
 namespace {
 
-constexpr uint8_t PROXY_ENTRIES = 5;
 constexpr uint8_t FULL_UNICAST = 0;  // a mode that we don't speak
 constexpr uint32_t RESERVED_ID_FIRST = 0xFFFFFFF9, RESERVED_ID_LAST = 0xFFFFFFFE;
 
@@ -39,23 +39,18 @@ bool passes_checks(const ZB_COMMAND_S& command, const ZB_GP_PAIRING_S& pairing) 
     return false;
 }
 
-bool proxy_table_is_full() {
-    for (uint8_t index = 0; index < PROXY_ENTRIES; ++index) {
-        bool in_use = true;
-        if (ezspGpProxyTableGetEntry(index, in_use) == ZB_OK && !in_use) return false;
-    }
-    return true;
-}
-
 void enter_in_proxy_table(ZB_COMMAND_S& command, const ZB_GP_PAIRING_S& pairing) {
     PR_DEBUG("GP Pairing SRCID = %4x, Opt= %u Sink = %2x", pairing.address.source_id(),
              pairing.options, pairing.sink_node);
-    if (ezspGpProxyTableProcessGpPairing(pairing)) {
+    const bool is_taken = ezspGpProxyTableProcessGpPairing(pairing);
+    if (is_taken || (pairing.options & ZB_GP_REMOVE_GPD))
+        gp_switches_note(pairing, command.payload);
+    if (is_taken) {
         if (!zb_gp_exits_on_pairing()) return;
         PR_DEBUG("Exit comm for sink %2x", pairing.sink_node);
         (void)zb_gp_commissioning_mode(ZB_GP_MODE_LEAVE);  // the proxies leave it by the same rule
     } else if ((pairing.options & ZB_GP_ADD_SINK) && command.cast == ZB_CAST_E::unicast &&
-               proxy_table_is_full()) {
+               gp_switches_in_radio() == GP_SWITCHES_MAX) {
         PR_ERR("ERR PROXY TABLE FULL");
         zb_zcl_default_response(command, ZB_ZCL_NO_SPACE);
     }

@@ -10,6 +10,7 @@
 #include "runtime/tal_log.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
 #include "tal_zigbee_host_slabs/join/unsettled.h"
+#include "tal_zigbee_host_slabs/ncp/gp_switches.h"
 
 namespace {
 
@@ -150,6 +151,7 @@ void deviceTableNetworkDown(EmberStatus status) {
     }
     PR_NOTICE("Will clear dev table.");
     unsettled_clear();
+    gp_switches_clear();
     zb_device_table_clear();
     zb_device_table_print();
 }

@@ -12,6 +12,7 @@
 #include "tal_zigbee_host_slabs/join/unsettled.h"
 #include "tal_zigbee_host_slabs/ncp/ezsp_link.h"
 #include "tal_zigbee_host_slabs/ncp/gp_pairing.h"
+#include "tal_zigbee_host_slabs/ncp/gp_switches.h"
 #include "tal_zigbee_host_slabs/ncp/handlers.h"
 #include "tal_zigbee_host_slabs/ncp/host_storage.h"
 #include "tal_zigbee_host_slabs/ncp/host_tables.h"
@@ -42,6 +43,7 @@ void set_hooks() {
     hooks.cluster_command = clusterSpecificCommandDispatch;
     hooks.ota_command = commandParse;
     hooks.gp_pairing = gpClusterCommandParse;
+    hooks.gp_heard = gp_switches_heard;
     hooks.mfglib_rx = mfglibTestRxCallback;
     hooks.send_done = tal_zg_msg_sent_handler;
     hooks.node_state = deviceTableUpdateState;

@@ -15,6 +15,7 @@
 #include "tal_zigbee_host_slabs/join/discovery.h"
 #include "tal_zigbee_host_slabs/join/long_permit_join.h"
 #include "tal_zigbee_host_slabs/join/unsettled.h"
+#include "tal_zigbee_host_slabs/ncp/gp_switches.h"
 #include "tal_zigbee_host_slabs/ncp/host_storage.h"
 #include "tal_zigbee_host_slabs/ncp/host_tables.h"
 #include "tal_zigbee_host_slabs/ops/network.h"
@@ -266,6 +267,7 @@ void z3_slabs_ClearDeviceTable() {
     PR_DEBUG("Clear gw bind table end.");
     (void)ezspClearBindingTable();
     unsettled_clear();
+    gp_switches_clear();
     PR_NOTICE("Clear all dev table end.");
 }
 

@@ -10,6 +10,7 @@
 #include "tal_zigbee_host_slabs/host_cbs.h"
 #include "tal_zigbee_host_slabs/join/admission.h"
 #include "tal_zigbee_host_slabs/join/long_permit_join.h"
+#include "tal_zigbee_host_slabs/ncp/gp_switches.h"
 #include "tal_zigbee_host_slabs/ops/custom_frame.h"
 #include "tal_zigbee_host_slabs/ops/network.h"
 
@@ -264,6 +265,7 @@ void hook_updates(ZB_KIT_HOOKS_S& hooks) {
 void hook_network(ZB_KIT_HOOKS_S& hooks) {
     hooks.stack_status = [](EmberStatus status) {
         PR_DEBUG("status = %d.", status);
+        if (status == ZB_NETWORK_UP) gp_switches_restore();
         zb_call(report().stack_status, uint8_t(status));
     };
     hooks.trust_center_join = emberAfTrustCenterJoinCallback;

@@ -4,6 +4,7 @@
 #include "../storage/store_test.h"
 #include "host_bytes.h"
 #include "runtime/tal_log.h"
+#include "tal_zigbee_host_slabs/files/gp_file.h"
 #include "tal_zigbee_host_slabs/files/host_paths.h"
 #include "tal_zigbee_host_slabs/files/network_file.h"
 #include "tal_zigbee_host_slabs/files/table_files.h"
@@ -265,6 +266,17 @@ TEST_F(HostFiles, Zones) {
     EXPECT_THAT(rori_gw_host_iaszone_table_load_cb(), testing::ElementsAre(door));
     ASSERT_EQ(rori_gw_host_iaszone_table_clear_cb(), 0);
     EXPECT_THAT(rori_gw_host_iaszone_table_load_cb(), testing::IsEmpty());
+}
+
+TEST_F(HostFiles, GreenPowerSwitches) {
+    const std::vector<GP_SWITCH_S> switches = {{{0x68, 0}, 0x12AB}, {{7}, UINT32_MAX}};
+    ASSERT_EQ(gp_file_write(switches), 0);
+    EXPECT_EQ(file_text(dir / "zigbeeGpSwitches.txt"), "6800 000012AB\n07 FFFFFFFF\n");
+    EXPECT_EQ(gp_file_read(), switches);
+    put_file(dir / "zigbeeGpSwitches.txt", "6800 12\nxx 000012AB\n6800 000012AB\n07");
+    EXPECT_THAT(gp_file_read(), testing::ElementsAre(switches[0]));
+    ASSERT_EQ(host_network_file_remove(), 0);
+    EXPECT_FALSE(std::filesystem::exists(dir / "zigbeeGpSwitches.txt")) << "it holds keys";
 }
 
 TEST_F(HostFiles, UnsettledDevices) {

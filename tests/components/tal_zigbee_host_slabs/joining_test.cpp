@@ -39,7 +39,8 @@ using testing::IsEmpty;
 using testing::SizeIs;
 
 constexpr char SAFE_MODE_KEY[] = "00112233445566778899aabbccddeeff";
-constexpr uint8_t FORM_NETWORK = 0x1E, SET_VALUE = 0xAB, SET_SECURITY = 0x68, GET_KEY = 0x6A;
+constexpr uint8_t FORM_NETWORK = 0x1E, SET_VALUE = 0xAB, SET_SECURITY = 0x68, GET_KEY = 0x6A,
+                  PAIR_GREEN_POWER = 0xC9;
 
 RADIO_DEVICE_S foreign(std::string_view kind) {
     RADIO_DEVICE_S row = *radio_kind(kind);
@@ -368,13 +369,19 @@ TEST_F(Joining, ForgetsADeletedZoneAndAGreenPowerSwitch) {
     EXPECT_THAT(host_operate_cbs().iaszone_table_load(), IsEmpty());
     EXPECT_THAT(host_operate_cbs().device_table_load(), IsEmpty());
 
-    const std::string rocker = radio_.pair(
-        {.green_power = {
-             0x01020304,
-             ByteWriter().u8(0x10).text("rocker01").u8(1).text("VOZI01").u8(0x70).take()}});
+    const std::string rocker = radio_.pair("rocker");
     ASSERT_EQ(tal_zigbee_host_permit_join_gp(0, true), 0);
     pass(1500);
     ASSERT_THAT(records("0000000001020304"), SizeIs(1));
+    for (int i = 0; i < 3; ++i) radio_.press(rocker), settle();
+    EXPECT_EQ(tal_zigbee_host_save_ncp_info(0, false), 0);
+    restart_radio(R"({"forget":true})");
+    EXPECT_EQ(tal_zigbee_host_restore_ncp_info(0, 0), 0);
+    settle();
+    const auto given = radio_.state().commands;
+    const auto pairing = std::ranges::find(given, PAIR_GREEN_POWER, &RADIO_COMMAND_S::id);
+    ASSERT_NE(pairing, given.end());
+    EXPECT_EQ(pairing->parameters[45], 4) << "the frames that it has sent count no more";
     for (const size_t heard : {1, 0}) {
         messages_.clear();
         radio_.press(rocker);

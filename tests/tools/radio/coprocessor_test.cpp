@@ -250,7 +250,8 @@ TEST_F(Radio, MisbehavesAsItIsTold) {
 
 TEST_F(Radio, SurvivesAnyCommandAndAnyFrame) {
     begin();
-    for (const RADIO_DEVICE_S& row : radio_catalogue()) join(row);
+    for (const RADIO_DEVICE_S& row : radio_catalogue())
+        if (row.green_power.source_id == 0) join(row);
     std::minstd_rand random(7);
     const auto noise = [&](size_t most) {
         RADIO_BYTES bytes(random() % most);
