@@ -209,6 +209,12 @@ int rori_iot_get_one_dev_by_group_scene(uint16_t group_id, uint16_t scene_id, si
     return ret;
 }
 
+std::string rori_iot_group_receiver(uint16_t group_id) {
+    std::string first;
+    (void)rori_iot_get_one_dev_by_group_scene(group_id, 0, 0, first);
+    return first;
+}
+
 int rori_iot_group_scene_cmd_exec(std::string_view group_id, uint16_t scene_id, uint8_t dpid) {
     return group_scene_cmd_exce(group_id, scene_id, "", dpid);
 }

@@ -48,6 +48,8 @@ int rori_iot_get_group_scene_by_dev(uint16_t& group_id, uint16_t& scene_id, size
 // -6: no such entry; -1: it has no member with that index.
 int rori_iot_get_one_dev_by_group_scene(uint16_t group_id, uint16_t scene_id, size_t index,
                                         std::string& dev_id);
+// The member that a command to the group is to name. Empty: there is none.
+std::string rori_iot_group_receiver(uint16_t group_id);
 
 // A device has used the group or the scene: its members will be asked.
 int rori_iot_group_scene_cmd_exec(std::string_view group_id, uint16_t scene_id, uint8_t dpid);

@@ -22,6 +22,7 @@ int group_scene_del_store_by_dev(std::string_view dev_id);
 int rori_iot_group_scene_exist(uint16_t group_id, uint16_t scene_id);
 int rori_iot_get_one_dev_by_group_scene(uint16_t group_id, uint16_t scene_id, size_t index,
                                         std::string& dev_id);
+std::string rori_iot_group_receiver(uint16_t group_id);
 int group_scene_reg_dp_sync_cb(
     std::function<int(std::string_view group_id, uint16_t scene_id, std::string_view dev_id,
                       uint8_t dpid, const cJSON* cmd)>

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "runtime/json_find.h"
 #include "runtime/json_ptr.h"
 #include "smart_frame/dp_value.h"
 

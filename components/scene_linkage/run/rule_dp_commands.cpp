@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "group_scene/group_scene.h"
+#include "runtime/number_text.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "smart_frame/dp_command.h"
@@ -30,6 +32,14 @@ std::optional<DP_NOW_S> look_up(const std::string& cid, uint8_t dpid) {
     return now;
 }
 
+// The member that the rule names may have left the home; any other serves its group too.
+void name_a_member(cJSON* cmd) {
+    const auto group = number_of_text<uint16_t>(json_string(cmd, "mbid"));
+    if (!group || get_dev_cntl(json_string(cmd, "cid"))) return;
+    const std::string member = rori_iot_group_receiver(*group);
+    if (!member.empty()) cJSON_ReplaceItemInObject(cmd, "cid", cJSON_CreateString(member.c_str()));
+}
+
 void warn_of_type(const std::string& cid, uint8_t dpid, DP_PROP_TP_E type, const char* action) {
     PR_WARN("cid:%s, dp id:%d, dp type:%d, don't support %s.", uni_printable(cid).c_str(), dpid,
             type, action);
@@ -46,6 +56,7 @@ JSON_PTR scene_linkage_dp_cmd(const std::string& cid, uint8_t dpid, const RULE_V
 }
 
 int scene_linkage_dp_cmd_send(DP_CMD_TYPE_E from, JSON_PTR cmd, bool check) {
+    name_a_member(cmd.get());
     if (cmd && check && sf_dp_cmd_is_current(cmd.get())) {
         PR_DEBUG("this cmd don't set.");
         return 0;

@@ -88,10 +88,7 @@ struct ORDER_S {
 
 // Empty: a group without members.
 std::string receiver_of(const MIRROR_LINK_S& link) {
-    if (link.group == 0) return link.id;
-    std::string first;
-    (void)rori_iot_get_one_dev_by_group_scene(link.group, 0, 0, first);
-    return first;
+    return link.group == 0 ? link.id : rori_iot_group_receiver(link.group);
 }
 
 std::optional<MIRROR_VALUE_S> convert(const MIRROR_ENTRY_S& entry, bool from_raw,

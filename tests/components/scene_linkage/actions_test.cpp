@@ -1,4 +1,5 @@
 #include "components/scene_linkage/rule_world.h"
+#include "group_scene/group_scene.h"
 #include "lan/lan_frame_types.h"
 #include "runtime/tal_log.h"
 #include "scene_linkage/run/lan_hooks.h"
@@ -82,6 +83,13 @@ TEST_F(RuleActions, ALaterRunOfTheRuleDecidesWhenItEnds) {
         pass(3000, 1000);
         EXPECT_EQ(commands().size(), c.second_end);
     }
+}
+
+TEST_F(RuleActions, AGroupHearsItsCommandAlsoWhenTheNamedMemberHasLeft) {
+    ASSERT_EQ(group_scene_serve_init(dir.path()) + group_add_store("7", true, "c"), 0);
+    EXPECT_THAT(run_actions({act("deviceGroupDpIssue", "",
+                                 "{'cid':'gone','ctype':2,'mbid':'7','dps':{'1':true}}")}),
+                ElementsAre(R"(c {"1":true} to 7)"));
 }
 
 // They may be the passwords of a lock.
