@@ -44,7 +44,8 @@ int wd_common_delete(std::string_view key);  // 0 also when there is none
 int wd_common_fuzzy_read(std::string_view prefix, int& index, std::string& value);
 int wd_common_fuzzy_delete(std::string_view prefix);  // an empty one: all keys
 
-int wd_common_rebuild();           // gives the room of deleted values back
+// Gives the room of deleted values back. They leave the disk, also the store's copy.
+int wd_common_rebuild();
 std::string wd_common_get_path();  // the folder; empty before ws_db_init
 
 // Many stored texts include their closing NUL. Write such a value as

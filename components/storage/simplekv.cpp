@@ -277,9 +277,9 @@ int SimpleKv::rebuild() {
     KV_IMAGE_S image{index_, {}};
     if (!read_areas(image)) return KVS_WRITE_FAILED;
     kv_compact(image);
-    const int ret = store(image);
-    if (ret == 0) (void)sys_start_timer(timer_, REBUILD_BACKUP_MS, TIMER_ONCE);
-    return ret;
+    if (const int ret = store(image); ret != 0) return ret;
+    (void)sys_start_timer(timer_, REBUILD_BACKUP_MS, TIMER_ONCE);
+    return remove_file(folder_ + BACKUP_FILE) == 0 ? 0 : KVS_WRITE_FAILED;
 }
 
 int SimpleKv::format() {

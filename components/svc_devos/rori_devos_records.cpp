@@ -176,8 +176,11 @@ DEVOS_RECORDS_E load_activation(GW_CNTL_S& gw) {
         return lost(gw);
     }
     if (!is_member(gw)) {
-        // Nothing in it counts before the activation.
-        const int written = ret == 0 ? 0 : wd_gw_actv_if_write(gw.gw_ai);
+        // Nothing in it counts before the activation, and no key outlives a factory reset.
+        const bool has_old_keys = gw.gw_wsm.stat == GW_STAT_FACTORY && !gw.gw_ai.lckey.empty();
+        if (has_old_keys) gw.gw_ai = {.dy_tls_m = TLS_BY_CERT};
+        int written = ret == 0 && !has_old_keys ? 0 : wd_gw_actv_if_write(gw.gw_ai);
+        if (written == 0 && has_old_keys) written = wd_common_rebuild();
         if (written != 0) PR_ERR("actv write err:%d", written);
         return DEVOS_RECORDS_E::FIT;
     }

@@ -163,6 +163,16 @@ int gw_reset(int type, int lazy) {
     return 0;
 }
 
+void devos_forget_keys() {
+    const auto change = [](GW_CNTL_S& gw) {
+        gw.gw_ai = {};
+        return 0;
+    };
+    int ret = gw_cntl_update(change, GW_STORE_AI);
+    if (ret == 0) ret = wd_common_rebuild();
+    if (ret != 0) PR_ERR("the keys of the home stay: %d", ret);
+}
+
 void rori_devos_rmt_reboot_hook_set(std::function<int()> hook) {
     reboot_hook().set(std::move(hook));
 }

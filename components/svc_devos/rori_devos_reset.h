@@ -34,6 +34,10 @@ int gw_unregister(const GW_RESET_REQ_S& request);  // to the factory state
 // in this process. `lazy`: the cloud learns of it from the next activation.
 int gw_reset(int type, int lazy);
 
+// The last step of a reset to the factory state, when nobody asks the cloud any more:
+// the home's keys leave the flash. After a power cut the next start does it.
+void devos_forget_keys();
+
 // The start of a remote-reboot service, run once while the core starts. 0
 // when there is none.
 void rori_devos_rmt_reboot_hook_set(std::function<int()> hook);

@@ -235,6 +235,7 @@ int __gw_evt_cb_reset_all_dev(const void* data) {
     const bool to_factory = type == GW_RESET_LOCAL_FACTORY || type == GW_RESET_REMOTE_FACTORY;
     const bool replacing = type == GW_RESET_REMOTE_FACTORY && prepare_replacement();
     if ((to_factory && !replacing) || type == GW_RESET_DATA_FACTORY) delete_all_devices();
+    if (to_factory) LOG_CALL(rori_z3_network_forget());
     if (to_factory || type == GW_RESET_REMOTE_UNACTIVE) LOG_CALL(rori_zigbee_delete_zig_channel());
     if (type == GW_RESET_DATA_FACTORY) rori_zigbee_reset_data_channel();
     return OPRT_OK;

@@ -319,6 +319,14 @@ int rori_z3_net_info_restore() {
                                   .channel = file.radio_channel});
 }
 
+int rori_z3_network_forget() {
+    // The installer's reset leaves the network of the home alone.
+    if (gw_mgr_get_engr_mode() && rori_iot_ext_normal_dev_flag_exist()) return 0;
+    const int ret = host_network_forget();
+    const int deleted = wd_common_delete(NET_INFO_KEY);
+    return ret != 0 ? ret : deleted;
+}
+
 int rori_z3_reg_nwk_info_cb(Z3_NWK_INFO_CB tell) {
     if (!tell) {
         PR_ERR("cb is null");

@@ -58,6 +58,9 @@ constexpr char EVENT_Z3_NETWORK_STO[] = "z3.net.sto";
 constexpr int OPRT_Z3_NET_INFO_WRITE = -1001;
 int rori_z3_net_info_save(const TAL_ZG_NWK_INFO_S& net);
 int rori_z3_net_info_restore();
+// For a reset to the factory state: no key of the network stays on the flash. The next
+// start forms another one.
+int rori_z3_network_forget();
 
 // Told the radio's version on "z3_work" whenever the host tells of its network,
 // before GW_EVT_ZG_NETINFO_CHANGE. -2: empty.

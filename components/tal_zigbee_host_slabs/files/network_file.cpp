@@ -180,12 +180,6 @@ std::string digest_text(const ZB_KEY& key) {
     return uni_hex_to_ascs(uni_md5_digest(key));
 }
 
-bool is_given_up(const HOST_PATHS_S& paths, const TAL_ZG_NWK_DATA_S& network) {
-    std::string text;
-    return host_file_read(given_up_path(paths), text) == 0 &&
-           text == digest_text(network.network_key);
-}
-
 // --- the logs
 
 int print_without_keys(const std::string& path, const char* missing_prefix) {
@@ -246,10 +240,24 @@ int host_network_file_remove() {
     return remove_copies(paths);
 }
 
+int host_network_forget() {
+    int ret = host_network_file_remove();
+    for (const std::string& path :
+         {rori_gw_host_path_get().recovery_info, std::string(NWK_KEY_HISTORY_FILE)})
+        if (const int removed = remove_file(path); removed != 0) ret = removed;
+    return ret;
+}
+
+bool host_network_is_given_up(const ZB_KEY& key) {
+    std::string text;
+    return host_file_read(given_up_path(rori_gw_host_path_get()), text) == 0 &&
+           text == digest_text(key);
+}
+
 int rori_gw_host_nwk_info_save_cb(const TAL_ZG_NWK_DATA_S& network) {
     const HOST_PATHS_S paths = rori_gw_host_path_get();
     const std::lock_guard lock(files_mtx());
-    if (is_given_up(paths, network)) return -1;
+    if (host_network_is_given_up(network.network_key)) return -1;
     bool flag = false;
     if (read_flag(paths, flag) == OPRT_COM_ERROR)
         PR_ERR("open net info file error: %s.", paths.net_valid_flag.c_str());
@@ -265,7 +273,7 @@ int rori_gw_host_nwk_info_save_cb(const TAL_ZG_NWK_DATA_S& network) {
         return -1;
     }
     PR_DEBUG("write net info file:%d.", !flag);
-    if (!is_given_up(paths, network)) return 0;
+    if (!host_network_is_given_up(network.network_key)) return 0;
     (void)remove_copies(paths);  // the gateway has given it up meanwhile
     return -1;
 }

@@ -2,7 +2,8 @@
 //
 // The backup has two copies. A save writes the one that is not valid, then flips
 // the flag file: 1 names "zigbeeNetInfo.txt", 0 the other. So neither name alone
-// holds the present network; read it here. Host thread only, but for the first four.
+// holds the present network; read it here. The first group is for any thread, the rest
+// for the host's.
 //
 // The gateway removes a network that it has given up, and a host that still knows it
 // must not bring it back. So a file beside the copies names that network, by a digest
@@ -20,6 +21,8 @@ int host_network_file_read(TAL_ZG_NWK_DATA_S& network);
 std::optional<TAL_ZG_NWK_DATA_S> host_network_text_parse(const std::string& text);  // one copy
 int host_network_file_install(const TAL_ZG_NWK_DATA_S& network);  // of a take-over
 int host_network_file_remove();                                   // gives the network up
+int host_network_forget();  // and removes the logs that hold its keys
+bool host_network_is_given_up(const ZB_KEY& key);
 
 int rori_gw_host_nwk_info_save_cb(const TAL_ZG_NWK_DATA_S& network);
 int rori_gw_host_nwk_info_restore_cb(TAL_ZG_NWK_DATA_S& network);  // with the forced values

@@ -14,6 +14,7 @@
 #include "storage/rcd_db.h"
 #include "storage/store_file.h"
 #include "svc_rori_cloud/cloud_log.h"
+#include "tal_zigbee_host_slabs/files/network_file.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
 
 namespace {
@@ -190,6 +191,7 @@ int tal_zg_host_ncp_rst_count_get(int32_t& count) {
 }
 
 int tal_zg_host_nwk_key_history_add(const ZB_KEY& key, uint8_t sequence) {
+    if (host_network_is_given_up(key)) return 0;  // until the radio gets another network
     std::optional<KEY_AND_SEQUENCE>& last = state().last_key;
     if (!uni_fs_is_exist(NWK_KEY_HISTORY_FILE)) {
         PR_DEBUG("create file, start save nwk_key.");

@@ -119,6 +119,23 @@ TEST_F(LayerStart, AnUnreadableKeyIsRebuiltFromTheHostsFile) {
     EXPECT_THAT(calls(), ElementsAre(SAVED));
 }
 
+TEST_F(LayerStart, AFactoryResetForgetsTheNetworkButNotTheOtherModes) {
+    open_stores();
+    host_paths_set({dir_.path(), dir_.path(), dir_.path(), dir_.path()});
+    ASSERT_EQ(rori_gw_host_nwk_info_save_cb({.network_key = NETWORK.nwk_key}), 0);
+    const std::string log = dir_ / "zigbee_nwk_recovery_info.txt";
+    put_file(log, "Network Key now: AB 01\n");
+    gw_base_engr_mode_enter();
+    rori_iot_ext_normal_dev_flag_create(true);
+    EXPECT_EQ(rori_z3_network_forget(), 0);
+    TAL_ZG_NWK_DATA_S file;
+    EXPECT_EQ(host_network_file_read(file), 0);
+    rori_iot_ext_normal_dev_flag_create(false);
+    EXPECT_EQ(rori_z3_network_forget(), 0);
+    EXPECT_NE(host_network_file_read(file), 0);
+    EXPECT_FALSE(std::filesystem::exists(log));
+}
+
 TEST_F(LayerStart, AQuickAnswerEndsTheFormingAndAFullDiskStopsNothing) {
     connect();
     answer_with(NETWORK);

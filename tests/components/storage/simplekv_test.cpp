@@ -571,6 +571,20 @@ TEST_F(SimpleKvTest, MakesRoomWhenAllSlotsAreTaken) {
     EXPECT_EQ(open()->write("a", "one too many"), KVS_FULL);
 }
 
+TEST_F(SimpleKvTest, ARebuildTakesDeletedValuesOffTheDisk) {
+    put_key();
+    const KV_PTR kv = open();
+    ASSERT_EQ(kv->write("a", "hello") + kv->backup() + kv->remove("a"), 0);
+    const auto is_on_disk = [&] {
+        return std::ranges::any_of(std::filesystem::directory_iterator(dir.path()), [](auto& file) {
+            return file_text(file.path()).find(HELLO_STORED) != std::string::npos;
+        });
+    };
+    EXPECT_TRUE(is_on_disk());
+    EXPECT_EQ(kv->rebuild(), 0);
+    EXPECT_FALSE(is_on_disk());
+}
+
 TEST_F(SimpleKvTest, AKeyThatIsThereTwiceHasOneValueOnceItIsWritten) {
     put_key();
     put_file(data, kv_file(2, 2, {{"a", 1, HELLO_STORED}, {"a", 1, HELLO_STORED}}));

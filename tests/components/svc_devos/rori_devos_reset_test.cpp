@@ -85,6 +85,9 @@ TEST(Reset, LeavesTheHomeInEachWay) {
             boot(dir.path());
             EXPECT_EQ(rori_svc_devos_get_state(), DEVOS_STATE_UNACTIVE);
             EXPECT_EQ(count_notes("event dev.reset 4"), 0);
+            GW_AI keys;
+            EXPECT_EQ(wd_gw_actv_if_read(keys), 0);
+            EXPECT_EQ(keys.lckey.empty(), c.stat == 0) << "none outlives a factory reset";
         });
     }
 }

@@ -152,6 +152,8 @@ TEST_F(ZigbeeSvc, StartsOnceWhenTheRadioIsLate) {
 
 TEST_F(ZigbeeSvc, Resets) {
     const TEXTS all = {"delete " + id(1), "files", "send 17", "send 6"};
+    TEXTS factory = all;
+    factory.push_back("forget network");
     const struct {
         uint32_t type;
         const char* reason;
@@ -159,13 +161,17 @@ TEST_F(ZigbeeSvc, Resets) {
         TEXTS notes;
         bool channel_stays;
     } cases[] = {
-        {0, "12", "", all, false},
+        {0, "12", "", factory, false},
         {1, "12", "", {}, false},
         {2, "12", "", {}, true},
-        {3, "1", "", all, false},
-        {3, nullptr, "", all, false},
-        {3, "12", "00124b00000000aa", {"mac 00124b00000000aa", "form", "send 6"}, false},
-        {3, "12", "none", {"form", "send 6"}, false},
+        {3, "1", "", factory, false},
+        {3, nullptr, "", factory, false},
+        {3,
+         "12",
+         "00124b00000000aa",
+         {"mac 00124b00000000aa", "form", "send 6", "forget network"},
+         false},
+        {3, "12", "none", {"form", "send 6", "forget network"}, false},
         {4, "12", "", all, false},
     };
     zigbee_callbacks_subscribe();
@@ -207,7 +213,7 @@ TEST_F(ZigbeeSvc, AResetKeepsInStepWithASlowHost) {
     clock_pass(9000);
     note("answer");
     rori_zigbee_host_connect_post();
-    EXPECT_THAT(notes_up_to("returned"), ElementsAre("answer", "returned"));
+    EXPECT_THAT(notes_up_to("returned"), ElementsAre("answer", "forget network", "returned"));
 }
 
 TEST_F(ZigbeeSvc, SlotsChooseTheOperation) {
@@ -449,6 +455,9 @@ int rori_z3_reset_files_clear() {
 }
 int rori_z3_set_ncp_mac(std::string_view mac) {
     return note("mac", mac);
+}
+int rori_z3_network_forget() {
+    return note("forget network");
 }
 int rori_z3_net_create_random() {
     return note("form");
