@@ -22,6 +22,8 @@ namespace {
 
 constexpr size_t FRAME_MAX_BYTES = 4095;
 constexpr int64_t CONNECT_MS = 30'000;  // with the exchange
+constexpr int64_t ATTEMPT_HOLDS_MS = 5'000;
+constexpr int64_t PROVED_HOLDS_MS = 10'000;  // devices answer the heartbeats of each 5 s
 constexpr size_t HMAC_SIZE = 32;
 
 constexpr struct STATE_NAME_S {
@@ -72,6 +74,7 @@ const char* lpc_con_state_name(LPC_CON_ST_E state) {
 LpcConnection::LpcConnection(LPC_CON_PEER_S peer)
     : peer_(std::move(peer)),
       protocol_(lpc_protocol_find(peer_.pv)),
+      holds_until_ms_(plat_now_ms() + plat_peer_ms(ATTEMPT_HOLDS_MS)),
       key_(peer_.localkey),
       cutter_(protocol_ ? lan_form_head(protocol_->answer_form) : LAN_HEAD_55AA, FRAME_MAX_BYTES),
       seq_(peer_.first_seq) {}
@@ -92,8 +95,14 @@ uint32_t LpcConnection::hang_up() {
 }
 
 void LpcConnection::change_state(LPC_CON_ST_E state) {
+    if (state == LPC_ST_USABLE) hold();
     const LPC_CON_ST_E before = state_.exchange(state);
     PR_DEBUG("id:%s change state from %d to %d", id().c_str(), before, state);
+}
+
+// Without a session anybody may be at the other end.
+void LpcConnection::hold() {
+    holds_until_ms_ = protocol_->has_session ? plat_now_ms() + plat_peer_ms(PROVED_HOLDS_MS) : 0;
 }
 
 // --- sending
@@ -249,6 +258,7 @@ void LpcConnection::on_frame(const std::string& bytes, const LPC_FRAME_CB& deliv
     }
     if (state_ == LPC_ST_USABLE) {
         heard_ = true;
+        hold();
         frame.id = id();
         deliver(frame);
     } else if (frame.type == LAN_TYPE_KEY_ANSWER) {

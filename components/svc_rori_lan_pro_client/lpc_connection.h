@@ -68,6 +68,9 @@ public:
     LPC_CON_ST_E state() const { return state_; }  // the last one stays after the end
     int result() const { return result_; }         // 0 until it has ended
     bool is_usable() const { return state_ == LPC_ST_USABLE && result_ == 0; }
+    // No broadcast may end it now: it is an attempt of less than 5 s, or its device has
+    // proved the key, and has sent something within the last 10 s.
+    bool holds_fast(int64_t now_ms) const { return result_ == 0 && now_ms < holds_until_ms_; }
 
     int send(uint32_t type, std::string_view text, const LPC_NUMBERED_CB& numbered = {});
     uint32_t hang_up();  // gives the sequence number that would have been next
@@ -84,6 +87,7 @@ public:
 private:
     void end(int result);
     void change_state(LPC_CON_ST_E state);
+    void hold();
     int lpc_pack_send(uint32_t type, std::string_view payload, const LPC_NUMBERED_CB& numbered);
     void on_connected();
     void flush();
@@ -95,6 +99,7 @@ private:
     const LPC_PROTOCOL_S* const protocol_;  // null: `open` fails
     std::atomic<LPC_CON_ST_E> state_ = LPC_ST_INIT;
     std::atomic<int> result_ = 0;
+    std::atomic<int64_t> holds_until_ms_;
 
     // "lpc_con" sets these before the connection is usable.
     int fd_ = -1;

@@ -58,7 +58,8 @@ void drop_connection(LPC_NODE_S& node) {
 
 bool must_begin_anew(const LPC_NODE_S& before, const LPC_NODE_S& node) {
     return node.need_connect != before.need_connect ||
-           (node.need_connect && (node.localkey != before.localkey || node.ip != before.ip));
+           (node.need_connect &&
+            (node.localkey != before.localkey || node.ip != before.ip || node.pv != before.pv));
 }
 
 void begin_anew(LPC_NODE_S& node, bool is_self) {
@@ -83,6 +84,9 @@ void log_update(const LPC_NODE_S& before, const LPC_NODE_S& node) {
         PR_DEBUG("dev:%s, ip update from %x to %x", id, unsigned(before.ip), unsigned(node.ip));
         if (node.need_connect) PR_DEBUG("dev:%s, ip updated so reconnect", id);
     }
+    if (node.pv != before.pv)
+        PR_DEBUG("dev:%s, pv update from %s to %s", id, uni_printable(before.pv).c_str(),
+                 uni_printable(node.pv).c_str());
     if (!must_begin_anew(before, node)) return;
     if (node.need_connect)
         PR_DEBUG("rori_lan_pro_client_connet_add_peer_node id:%s ", id);
@@ -126,6 +130,17 @@ bool is_fit_id(const std::string& id) {
     return !id.empty() && lan_cluster_node_id(id) == id && id.find(',') == std::string::npos;
 }
 
+// Where and how a device is reached. Anybody can broadcast, so proof decides: what holds
+// fast keeps its address and version, and else the last broadcast counts. Those of the
+// device itself get their turn between forged ones, for each attempt has its time.
+void take_broadcast(const LPC_NODE_S& heard, LPC_NODE_S& node) {
+    node.overtime_ms = heard.overtime_ms;
+    node.active = heard.active;
+    if (node.connection && node.connection->holds_fast(plat_now_ms())) return;
+    node.ip = heard.ip;
+    if (!heard.pv.empty()) node.pv = heard.pv;
+}
+
 int __rori_lan_pro_add_node(uint32_t ip, const std::string& text) {
     static RareLog omitted;
     const JSON_PTR root(cJSON_Parse(text.c_str()));
@@ -149,11 +164,8 @@ int __rori_lan_pro_add_node(uint32_t ip, const std::string& text) {
                      uni_printable(text).c_str());
         return OPRT_INVALID_PARM;
     }
-    const int ret = rori_lan_pro_client_db_update(heard.id, [&](LPC_NODE_S& node) {
-        node.overtime_ms = heard.overtime_ms;
-        node.active = heard.active;
-        node.ip = heard.ip;
-    });
+    const int ret = rori_lan_pro_client_db_update(
+        heard.id, [&](LPC_NODE_S& node) { take_broadcast(heard, node); });
     return ret == OPRT_OK || heard.pv.empty() ? OPRT_OK : rori_lan_pro_client_db_add(heard);
 }
 

@@ -50,8 +50,8 @@ int rori_lan_pro_client_db_get_connection(std::string_view dev_id,
 std::vector<LPC_NODE_S> rori_lan_pro_client_db_get_list();
 void rori_lan_pro_client_db_show_all();  // in the log
 
-// `change` runs with the mutex held. Another wish, key or address ends the connection
-// and, where one is wanted, begins with a first attempt.
+// `change` runs with the mutex held. Another wish, key, address or version ends the
+// connection and, where one is wanted, begins with a first attempt.
 using LPC_NODE_CHANGE_CB = std::function<void(LPC_NODE_S& node)>;
 int rori_lan_pro_client_db_update(std::string_view dev_id, const LPC_NODE_CHANGE_CB& change);
 

@@ -46,7 +46,7 @@ int rori_lan_pro_dev_list_get(std::vector<RORI_LAN_PRO_DEV_INFO_S>& lan_dev_list
 int rori_lan_pro_dev_info_get(std::string_view virt_id, RORI_LAN_PRO_DEV_INFO_S& dev_info);
 
 struct RORI_LAN_PRO_DEV_PV_S {
-    std::string pv;  // "3.3", "3.4" or "3.5", as its first broadcast had it
+    std::string pv;  // "3.3", "3.4" or "3.5": what is spoken with it
     bool is_new_ver = false;
 };
 int rori_lan_pro_dev_pv_get(std::string_view virt_id, RORI_LAN_PRO_DEV_PV_S& out);
@@ -60,7 +60,7 @@ struct RORI_LAN_PRO_DEV_ATTR_S {
 };
 int rori_lan_pro_dev_attr_set(std::string_view virt_id, const RORI_LAN_PRO_DEV_ATTR_S& attr);
 
-// A connection that fails or breaks is tried again after 6, 9 and 12 s, then not
-// before the wish, the key or the address has changed. The own id needs no socket.
+// A connection that fails or breaks is tried again after 6, 9 and 12 s, then not before
+// the wish, the key, the address or the version has changed. The own id needs no socket.
 int rori_lan_pro_need_connect_set(std::string_view virt_id, bool need_connect);
 int rori_lan_pro_disconnect_all();  // no connection is wanted any more

@@ -60,6 +60,7 @@ public:
     // A Wi-Fi lamp of that protocol, which the cloud knows; a "3.3" one as an older device.
     // Addresses count from 10.0.0.100.
     StandInWifiDevice* add_lamp(const std::string& version, std::string_view home_name = "");
+    int update_lamp(StandInWifiDevice& lamp, const std::string& version);  // kept like the lamp
     // Binds the gateway that runs there unless it is in its home, calls it by the
     // machine's name, and waits until it takes commands.
     bool join(const Machine& machine);

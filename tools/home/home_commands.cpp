@@ -147,14 +147,30 @@ void do_lamp_add(Home& home, const WORDS& args, std::ostream& out) {
     out << lamp->device().id << " is at " << lamp->device().ip << '\n';
 }
 
-void do_lamp_press(Home& home, const WORDS& args, std::ostream&) {
-    const std::string id = home.cloud.device_id(args[0]);
+StandInWifiDevice& find_lamp(Home& home, const std::string& name) {
+    const std::string id = home.cloud.device_id(name);
     const auto lamp =
         std::ranges::find(home.lamps, id, [](const auto& one) { return one.device().id; });
-    if (lamp == home.lamps.end()) command_mistake('"' + args[0] + "\" is no lamp; see lamps");
-    if (lamp->press(int(command_number(args[1], "DP", 1, UINT8_MAX)), args[2]) != 0)
+    if (lamp == home.lamps.end()) command_mistake('"' + name + "\" is no lamp; see lamps");
+    return *lamp;
+}
+
+void do_lamp_press(Home& home, const WORDS& args, std::ostream&) {
+    StandInWifiDevice& lamp = find_lamp(home, args[0]);
+    if (lamp.press(int(command_number(args[1], "DP", 1, UINT8_MAX)), args[2]) != 0)
         command_mistake("the lamp has no such DP, or VALUE is no JSON");
     tal_system_sleep(PRESS_MS);
+}
+
+void do_lamp_update(Home& home, const WORDS& args, std::ostream&) {
+    if (home.update_lamp(find_lamp(home, args[0]), args[1]) != 0)
+        command_mistake("VERSION is 3.3, 3.4 or 3.5");
+}
+
+void do_lamp_power(Home& home, const WORDS& args, std::ostream&) {
+    StandInWifiDevice& lamp = find_lamp(home, args[0]);
+    if (lamp.power(command_on_or_off(args[1])) != 0)
+        command_fail("the lamp finds no place on the network");
 }
 
 void do_lamps(Home& home, const WORDS&, std::ostream& out) {
@@ -175,6 +191,10 @@ TOPIC_S lamp_commands(Home& home) {
              command_on(home, do_lamp_add)},
             {"lamp press", "ID DP VALUE", "work it by hand", "lamp press lamp1 1 true",
              command_on(home, do_lamp_press)},
+            {"lamp update", "ID VERSION", "give it firmware of that protocol",
+             "lamp update lamp1 3.5", command_on(home, do_lamp_update)},
+            {"lamp power", "ID off|on", "take its power, or give it back", "lamp power lamp1 off",
+             command_on(home, do_lamp_power)},
             {"lamps", "", "their values, and whether a panel is connected", "lamps",
              command_on(home, do_lamps)},
         },

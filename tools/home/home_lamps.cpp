@@ -21,6 +21,12 @@ std::string list_path() {
     return machine_root(PLACE) + "/list";
 }
 
+void save(const std::list<StandInWifiDevice>& lamps) {
+    std::ofstream list(list_path());
+    for (const StandInWifiDevice& lamp : lamps)
+        list << lamp.device().id << ' ' << lamp.device().version << '\n';
+}
+
 }  // namespace
 
 StandInWifiDevice* Home::add_lamp(const std::string& version, std::string_view home_name) {
@@ -28,8 +34,14 @@ StandInWifiDevice* Home::add_lamp(const std::string& version, std::string_view h
     const std::string id =
         cloud.add_wifi_device(LAMP_PID, version == "3.3" ? "" : CLOUD_CAD_VERSION, home_name);
     StandInWifiDevice* lamp = start_lamp(id, version);
-    if (lamp) std::ofstream(list_path(), std::ios::app) << id << ' ' << version << '\n';
+    if (lamp) save(lamps);
     return lamp;
+}
+
+int Home::update_lamp(StandInWifiDevice& lamp, const std::string& version) {
+    const int ret = lamp.update(version);
+    if (ret == 0) save(lamps);
+    return ret;
 }
 
 StandInWifiDevice* Home::start_lamp(const std::string& id, const std::string& version) {

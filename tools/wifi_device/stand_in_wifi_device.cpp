@@ -21,6 +21,10 @@ constexpr uint32_t EVERYBODY = 0xFFFFFFFF;
 constexpr int64_t BROADCAST_MS = 5000;
 constexpr size_t FRAMES_MAX = 10000;
 
+bool knows_version(const std::string& version) {
+    return version == "3.3" || version == "3.4" || version == "3.5";
+}
+
 }  // namespace
 
 // Closed with its last holder, which may be the thread that waits for it.
@@ -36,9 +40,8 @@ StandInWifiDevice::~StandInWifiDevice() {
 
 int StandInWifiDevice::start(WIFI_DEVICE_S device) {
     const JSON_PTR dps(cJSON_Parse(device.dps.c_str()));
-    const bool knows_version =
-        device.version.size() == 3 && device.version >= "3.3" && device.version <= "3.5";
-    if (!knows_version || device.key.size() != LAN_KEY_SIZE || !cJSON_IsObject(dps.get()))
+    if (!knows_version(device.version) || device.key.size() != LAN_KEY_SIZE ||
+        !cJSON_IsObject(dps.get()))
         return -2;
     const std::lock_guard lock(mtx_);
     device_ = std::move(device);
@@ -239,6 +242,15 @@ int StandInWifiDevice::move(const std::string& ip) {
     const std::lock_guard lock(mtx_);
     device_.ip = ip;
     tell("moves to " + ip);
+    hang_up_all();
+    return open_sockets();
+}
+
+int StandInWifiDevice::update(const std::string& version) {
+    if (!knows_version(version)) return -2;
+    const std::lock_guard lock(mtx_);
+    device_.version = version;
+    tell("is updated to " + version);
     hang_up_all();
     return open_sockets();
 }

@@ -59,7 +59,8 @@ public:
     int press(int dp, std::string_view value);
     // Off, it falls silent without a word; its connections end when it comes back.
     int power(bool on);
-    int move(const std::string& ip);  // its connections end
+    int move(const std::string& ip);         // its connections end
+    int update(const std::string& version);  // the same with other firmware; -2: an unknown version
     // With `announces` it says "local_key_update" first. Sessions keep their key.
     void set_key(const std::string& key, bool announces = true);
 

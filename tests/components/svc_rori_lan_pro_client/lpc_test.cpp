@@ -78,6 +78,11 @@ void announce(const StandInWifiDevice& lamp) {
     __lpc_bcast_recv(tal_net_str2addr(lamp.device().ip.c_str()), lamp.broadcast());
 }
 
+// Until the client is there, however late it sees that the lamp has left its old address.
+bool follows(const StandInWifiDevice& lamp) {
+    return eventually([&] { return announce(lamp), lamp.connections() > 0; });
+}
+
 // Then the client's thread has made a whole pass that began after the call.
 void settle() {
     for (const bool wanted : {true, false, true, false}) {
@@ -256,8 +261,7 @@ TEST_F(LanClientTest, ALampComesBackAfterEachLoss) {
         ASSERT_TRUE(comes_to("lamp", LPC_EVENT_CON));
     }
     ASSERT_EQ(lamp.move("127.0.0.200"), 0);
-    announce(lamp);
-    ASSERT_TRUE(comes_to("lamp", LPC_EVENT_CON) && lamp.wait_connected());
+    ASSERT_TRUE(follows(lamp) && comes_to("lamp", LPC_EVENT_CON));
 
     lamp.set_key("fedcba9876543210");
     ASSERT_TRUE(comes_to("lamp", LPC_EVENT_JOIN));
@@ -272,6 +276,57 @@ TEST_F(LanClientTest, ALampComesBackAfterEachLoss) {
     pass(15'000);
     EXPECT_EQ(logged("connect IP:127.0.0.201"), 0);
     EXPECT_EQ(lamp.faults(), 0);
+}
+
+TEST_F(LanClientTest, ABroadcastPartsNobodyFromALampThatHasProvedItsKey) {
+    StandInWifiDevice& lamp = connect("lamp", "3.5");
+    StandInWifiDevice stranger;
+    ASSERT_EQ(stranger.start({.ip = "127.0.0.222", .id = "lamp", .key = "fedcba9876543210"}), 0);
+    announce(stranger);
+    ASSERT_EQ(rori_lan_pro_dp_send("lamp", ON), 0);
+    EXPECT_TRUE(eventually([&] { return lamp.value(1) == "true"; }));
+    EXPECT_EQ(stranger.accepted(), 0);
+
+    // It moves without a word: the connection still stands, but nobody answers there.
+    lamp.power(false);
+    StandInWifiDevice moved;
+    ASSERT_EQ(moved.start({.ip = "127.0.0.223", .id = "lamp", .key = KEY}), 0);
+    clock_pass(5000);
+    announce(moved);
+    settle();
+    EXPECT_EQ(moved.accepted(), 0);
+    clock_pass(10'000);
+    announce(moved);
+    EXPECT_TRUE(moved.wait_connected());
+}
+
+TEST_F(LanClientTest, SpeaksTheVersionThatALampHasNow) {
+    broadcast(R"({"active":2,"version":"3.3","gwId":"lamp"})");
+    StandInWifiDevice& lamp = connect("lamp", "3.5");
+    ASSERT_EQ(lamp.update("3.4"), 0);
+    EXPECT_TRUE(follows(lamp));
+}
+
+// A stranger broadcasts all the time, and lets each attempt wait.
+TEST_F(LanClientTest, ALampGetsItsTurnInAFloodOfForgedBroadcasts) {
+    StandInWifiDevice stranger;
+    ASSERT_EQ(stranger.start({.ip = "127.0.0.222", .id = "lamp", .key = KEY}), 0);
+    stranger.mute();
+    StandInWifiDevice& lamp = add("lamp", "3.5");
+    announce(stranger);
+    ASSERT_EQ(rori_lan_pro_need_connect_set("lamp", true), 0);
+    ASSERT_TRUE(eventually([&] { return stranger.accepted() == 1; }));
+    announce(lamp);
+    settle();
+    EXPECT_EQ(lamp.accepted(), 0);
+    for (int i = 0; i < 10; i++) {
+        clock_pass(500);
+        announce(stranger);
+    }
+    announce(lamp);
+    settle();
+    announce(stranger);
+    EXPECT_TRUE(lamp.wait_connected());
 }
 
 TEST_F(LanClientTest, ConnectsMoreThanEightAndEndsADeafOneAlone) {
@@ -320,7 +375,7 @@ TEST_F(LanClientTest, CommandsFromManyThreadsStayWholeWhileLampsComeAndGo) {
             lamp.stop_reading(false);
             ASSERT_EQ(lamp.move("127.0.0." + std::to_string(address++)), 0);
             ASSERT_EQ(lamp.power(true), 0);
-            announce(lamp);
+            ASSERT_TRUE(follows(lamp));
         }
     }
     senders.clear();
