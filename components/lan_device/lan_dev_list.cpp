@@ -29,6 +29,7 @@ struct STATE_S {
                            .on_answer = take_list,
                            .answers = answers}};
     LanServiceTimer publish_timer{publish};
+    bool follows_anew = false;  // of "ty_lan_dev" alone
 
     std::mutex mtx;  // guards the ids
     LAN_ID_SET ids;
@@ -145,9 +146,22 @@ void rori_lan_dev_list_cache_retain(const LAN_ID_SET& ids) {
 }
 
 void rori_lan_dev_list_cache_sync(const LAN_ID_SET& ids) {
-    for (const std::string& id : ids)
-        if (set_online(id, true)) PR_DEBUG("sync add cache %s", uni_printable(id).c_str());
+    const bool tells_all = std::exchange(state().follows_anew, false);
+    for (const std::string& id : ids) {
+        if (set_online(id, true))
+            PR_DEBUG("sync add cache %s", uni_printable(id).c_str());
+        else if (tells_all && !rori_lan_dev_is_self(id))
+            lan_dev_list_tell_again(id);
+    }
     rori_lan_dev_list_cache_retain(ids);
+}
+
+void lan_dev_list_tell_again(const std::string& id) {
+    rori_lan_dev_online_notify(id, true);
+}
+
+void lan_dev_list_follow() {
+    state().follows_anew = true;
 }
 
 void rori_lan_dev_list_publish_delay(int64_t ms) {

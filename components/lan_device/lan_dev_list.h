@@ -2,7 +2,8 @@
 // The master fills its own (lan_dev_list_core.h); the others are sent a copy.
 //
 // It is read from any thread, and changed on "ty_lan_dev" alone, where each id that
-// enters or leaves is told. A change of role leaves it as it is.
+// enters or leaves is told. A change of role leaves it as it is. The listeners also hear
+// "online" of an id that is there already, when its reports may have been missed.
 #pragma once
 
 #include <cstdint>
@@ -23,6 +24,9 @@ void rori_lan_dev_list_cache_add(const std::string& id);
 void rori_lan_dev_list_cache_del(const std::string& id);
 void rori_lan_dev_list_cache_retain(const LAN_ID_SET& ids);  // all others leave
 void rori_lan_dev_list_cache_sync(const LAN_ID_SET& ids);    // it becomes these
+
+void lan_dev_list_tell_again(const std::string& id);  // that it is online
+void lan_dev_list_follow();  // another master: its first list tells all ids
 
 void rori_lan_dev_list_publish_delay(int64_t ms);
 void rori_lan_dev_list_query_start();  // asks the master

@@ -94,9 +94,13 @@ void set_listed(const std::string& id, bool listed) {
 }
 
 void settle(const std::string& id, DEVICE_S& device) {
-    if (rori_lan_dev_is_self(id)) device.state = LAN_DEV_ST_CON_OK;
+    const bool is_self = rori_lan_dev_is_self(id);
+    if (is_self) device.state = LAN_DEV_ST_CON_OK;
     PR_DEBUG("node st %s %d", id.c_str(), device.state);
-    set_listed(id, device.state == LAN_DEV_ST_CON_OK);
+    const bool is_connected = device.state == LAN_DEV_ST_CON_OK;
+    if (is_connected && !is_self && rori_lan_dev_list_cache_find(id) == OPRT_OK)
+        lan_dev_list_tell_again(id);  // it had lost its connection
+    set_listed(id, is_connected);
     if (device.state == LAN_DEV_ST_JOIN) ask_for_key(id, device);
     if (device.needs_retry()) state().error_timer.within(ERROR_CHECK_MS);
 }
@@ -243,7 +247,9 @@ void on_status(LAN_CLS_ST_E status) {
     const bool has_led = std::exchange(st.status, status) == LAN_CLS_ST_MASTER;
     if (leads != has_led) reset(st);
     if (leads && !has_led) take_the_lead(st);
-    if (status == LAN_CLS_ST_NODE) st.query_timer.within(int64_t{spread_s(FIRST_QUERY_S)} * 1000);
+    if (status != LAN_CLS_ST_NODE) return;
+    lan_dev_list_follow();
+    st.query_timer.within(int64_t{spread_s(FIRST_QUERY_S)} * 1000);
 }
 
 }  // namespace

@@ -5,7 +5,8 @@
 //              `-> GET_LK_ERR                the same, unless the cloud has refused it
 //
 // Each event of the client sets the state, and 10 s after a device's first one the
-// state that it has by then counts. So a short loss never shows in the list.
+// state that it has by then counts. So a short loss never shows in the list, but the
+// list's listeners are told "online" again, because reports may have been missed.
 //
 // A panel that follows another only asks that one for its lists. All of it happens on
 // "ty_lan_dev".

@@ -34,10 +34,11 @@ int rori_lan_dev_list_get(std::vector<std::string>& ids);
 int rori_lan_dev_list_get_ext(std::vector<std::string>& ids);
 int rori_lan_dev_list_find(std::string_view dev_id);
 
-// Of each id that enters or leaves the list. -1: no callback; -2: there are 8.
+// Of each id that enters or leaves the list, and "online" again after a lost connection:
+// reports may have been missed. -1: no callback; -2: there are 8.
 using LAN_DEV_ONLINE_CB = std::function<void(const std::string& dev_id, bool online)>;
 int rori_lan_reg_dev_online_cb(LAN_DEV_ONLINE_CB tell);
-constexpr char LAN_DEV_EVT_NODE_CHANGE[] = "gw.lan.nd.chg";  // the same on the bus
+constexpr char LAN_DEV_EVT_NODE_CHANGE[] = "gw.lan.nd.chg";  // on the bus: only the changes
 struct LAN_DEV_NODE_CHANGE_S {
     std::string dev_id;
     int online = 0;

@@ -32,12 +32,22 @@ TY_CTRL_ONLINE_CODE_E lan_code(const RORI_DEV_DATA_S& dev, bool available) {
                         available ? CTRL_ONLINE_ASSUMED : CTRL_ONLINE_UNKNOWN);
 }
 
+// A gateway also answers for a device that is unplugged, and an answer is a sign of life.
+void ask_for_values(const RORI_DEV_DATA_S& dev) {
+    if (lan_code(dev, true) == CTRL_OFFLINE) return;
+    LOG_CALL(rori_lan_dev_dp_query(dev.communicate, dev.dev_if.node_id));
+}
+
+bool is_on_lan(const RORI_DEV_DATA_S& dev) {
+    return !dev.communicate.empty() && !rori_ctrl_is_local_gw(dev.communicate) &&
+           rori_lan_dev_list_find(dev.communicate) == OPRT_OK;
+}
+
 // A sync may bring devices that the LAN has reached already. The service won't tell of them
 // again, and they would go offline with the cloud. On "cc_frame", so that a loss comes after it.
 void note_reached_devices() {
     for (const RORI_DEV_PTR& dev : rori_ctrl_get_devs())
-        if (!dev->communicate.empty() && !rori_ctrl_is_local_gw(dev->communicate) &&
-            rori_lan_dev_list_find(dev->communicate) == OPRT_OK)
+        if (is_on_lan(*dev))
             __dev_online_process(
                 {CTRL_CHANNEL_LAN, dev->dev_if.id, lan_code(*dev, true), CTRL_ONLINE_LAN_NEW_DEV});
 }
@@ -63,6 +73,8 @@ void on_available(const std::string& lan_id, bool available) {
     for (const RORI_DEV_PTR& dev : rori_ctrl_get_devs_behind(lan_id))
         LOG_CALL(rori_ctrl_recv_dev_lan_online(
             {CTRL_CHANNEL_LAN, dev->dev_if.id, lan_code(*dev, available), CTRL_ONLINE_LAN_DEV}));
+    if (!available || rori_ctrl_is_local_gw(lan_id)) return;
+    for (const RORI_DEV_PTR& dev : rori_ctrl_get_devs_behind(lan_id)) ask_for_values(*dev);
 }
 
 void on_sub_devs(const std::string& gw_id, const LAN_ID_SET& online, const LAN_ID_SET& offline) {
@@ -95,6 +107,15 @@ int __rori_ctrl_lan_dev_sync(void* data) {
     return OPRT_OK;
 }
 
+// The cloud's values may be older than what the LAN has told: a gateway that has lost the
+// cloud still reports here.
+int on_fetched_values(void* data) {
+    const auto* id = static_cast<const std::string*>(data);
+    for (const RORI_DEV_PTR& dev : rori_ctrl_get_devs())
+        if ((!id || *id == dev->dev_if.id) && is_on_lan(*dev)) ask_for_values(*dev);
+    return OPRT_OK;
+}
+
 int __rori_ctrl_lan_dev_change(void* data) {
     const int ret = rori_ctrl_lan_watch_set();
     if (ret != OPRT_OK) return ret == OPRT_NOT_SUPPORTED ? OPRT_OK : ret;  // no service runs
@@ -117,6 +138,7 @@ int __rori_ctrl_lan_dev_change(void* data) {
 int rori_ctrl_lan_dev_init() {
     constexpr std::pair<const char*, int (*)(void*)> EVENTS[] = {
         {TY_EVENT_CC_SYNC, __rori_ctrl_lan_dev_sync},
+        {TY_EVENT_CC_DP_SYNC, on_fetched_values},
         {TY_EVENT_CC_DEV_CHANGE, __rori_ctrl_lan_dev_change},
         {GW_EVT_GW_BASE_RUN, __rori_ctrl_lan_dev_start},
     };

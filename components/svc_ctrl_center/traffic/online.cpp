@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <optional>
 
-#include "lan_device/rori_lan_dev.h"
 #include "runtime/log_call.h"
 #include "subdev/subdev_api.h"
 #include "svc_ctrl_center/cloud/fetch.h"
@@ -113,13 +112,6 @@ void take_sub_devs_along(const CMD& cmd, const CHANGE_S& gateway) {
     }
 }
 
-void query_on_lan(const RORI_DEV_DATA_S& dev) {
-    if (const int ret = rori_lan_dev_list_find(dev.communicate))
-        PR_DEBUG("communicate:%s rori_lan_dev_list_find err:%d", dev.communicate.c_str(), ret);
-    else
-        LOG_CALL(rori_lan_dev_dp_query(dev.communicate, dev.dev_if.node_id));
-}
-
 // The devices behind a gateway went offline with it, and only the cloud knows which are back.
 void refetch(const CMD& cmd, const CHANGE_S& change) {
     const std::string& id = change.dev->dev_if.id;
@@ -139,10 +131,7 @@ void refetch(const CMD& cmd, const CHANGE_S& change) {
 void __dev_online_change_process(const CMD& cmd, const CHANGE_S& change) {
     refetch(cmd, change);
     if (change.new_online == change.old_online) return;
-    if (!change.new_online)
-        take_sub_devs_along(cmd, change);
-    else if (cmd.src == CTRL_ONLINE_LAN_DEV)
-        query_on_lan(*change.dev);
+    if (!change.new_online) take_sub_devs_along(cmd, change);
     publish(change);
 }
 

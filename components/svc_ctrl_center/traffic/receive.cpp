@@ -19,7 +19,9 @@
 
 namespace {
 
+constexpr uint8_t ACTION_ANSWER = 1;
 constexpr uint8_t IR_AIR_POWER_DP = 101;
+constexpr std::string_view SCENE_SWITCH = "cjkg";
 
 // One report on its way from the device's terms to the events.
 struct REPORT_S {
@@ -37,17 +39,34 @@ struct REPORT_S {
 
 // --- into the record; under the mirror's lock
 
+bool is_known_value(const cJSON* item, const RORI_DEV_DATA_S& dev) {
+    const TY_CTRL_DEV_DP_S* dp = dev.find_dp(dp_id_parse(item->string));
+    return dp && dp->valid && rori_ctrl_dp_value_equal(dp->type, dp->value, item);
+}
+
 bool has_only_known_values(const cJSON* dps, const TY_CTRL_SCHEMA_S& schema,
                            const RORI_DEV_DATA_S& dev) {
     for (const cJSON* item = dps->child; item; item = item->next) {
-        const uint8_t id = dp_id_parse(item->string);
-        const TY_CTRL_SCHEMA_DP_S* described = schema.find_dp(id);
-        const TY_CTRL_DEV_DP_S* dp = dev.find_dp(id);
-        if (!described || described->trigger || !dp || !dp->valid ||
-            !rori_ctrl_dp_value_equal(dp->type, dp->value, item))
-            return false;
+        const TY_CTRL_SCHEMA_DP_S* described = schema.find_dp(dp_id_parse(item->string));
+        if (!described || described->trigger || !is_known_value(item, dev)) return false;
     }
     return dps->child != nullptr;
+}
+
+// An answer repeats the whole state, and nothing has happened just now: what is known stays
+// untold, and so does a button's last press.
+JSON_PTR take_out_old_news(cJSON* dps, const REPORT_S& report, const RORI_DEV_DATA_S& dev) {
+    JSON_PTR old(cJSON_CreateObject());
+    cJSON* next = nullptr;
+    for (cJSON* item = dps->child; item; item = next) {
+        next = item->next;
+        const TY_CTRL_SCHEMA_DP_S* described = report.schema->find_dp(dp_id_parse(item->string));
+        const bool is_press =
+            described && described->trigger && report.prod->category == SCENE_SWITCH;
+        if (is_press || is_known_value(item, dev))
+            cJSON_AddItemToArray(old.get(), cJSON_DetachItemViaPointer(dps, item));
+    }
+    return old;
 }
 
 void store_values(const cJSON* dps, RORI_DEV_DATA_S& dev, std::vector<uint8_t>& taken) {
@@ -173,8 +192,12 @@ int __frame_handle_recv_dp(const TY_FRAME_RECV_CMD_S& cmd, const std::string& de
         PR_ERR("%s is null", !found ? "p_dev_data" : !report.prod ? "p_prod" : "p_schema");
         return OPRT_COM_ERROR;
     }
-    const cJSON* dps = json_find_object(cmd.cmd_js.get(), "dps");
+    cJSON* dps = cJSON_GetObjectItem(cmd.cmd_js.get(), "dps");
     const auto store = [&](RORI_DEV_DATA_S& dev) {
+        if (cmd.action == ACTION_ANSWER) {
+            std::vector<uint8_t> untold;
+            store_values(take_out_old_news(dps, report, dev).get(), dev, untold);
+        }
         report.is_known =
             cmd.type == CTRL_CHANNEL_LAN && has_only_known_values(dps, *report.schema, dev);
         store_values(dps, dev, report.taken);
@@ -190,7 +213,7 @@ void __frame_recv_cmd_cb(const TY_FRAME_RECV_CMD_S& cmd) {
     PR_DEBUG("recv mq id:%s, type:%d, data:%s", uni_printable(cmd.id).c_str(), cmd.type,
              json_shown(cmd.cmd_js.get()).c_str());
     // Before the events: it must not confirm a command that a subscriber sends in answer.
-    rori_ctrl_resend_del(cmd.id, cmd.cmd_js.get());
+    rori_ctrl_resend_del(cmd.id, cmd.cmd_js.get(), cmd.action == ACTION_ANSWER);
     std::string dev_id;
     const int ret = _rori_ctrl_get_recv_cmd_dev_id(cmd.id, cmd.cmd_js.get(), dev_id);
     if (ret == OPRT_COM_ERROR) ctrl_fetch_missed(cmd.id, ctrl_cid(cmd.cmd_js.get(), cmd.id));

@@ -55,11 +55,12 @@ bool is_same_value(const cJSON* a, const cJSON* b) {
     return cJSON_IsBool(a) && cJSON_IsBool(b) && cJSON_IsTrue(a) == cJSON_IsTrue(b);
 }
 
-bool confirms(const cJSON* report, const CTRL_RESEND_NODE_S& node) {
+bool confirms(const cJSON* report, bool is_answer, const CTRL_RESEND_NODE_S& node) {
     const cJSON* reported = dps_of(report);
     for (const cJSON* sent = dps_of(node.command.get())->child; sent; sent = sent->next)
-        if (is_same_value(sent, cJSON_GetObjectItem(reported, sent->string))) return true;
-    return false;
+        if (is_same_value(sent, cJSON_GetObjectItem(reported, sent->string)) != is_answer)
+            return !is_answer;
+    return is_answer;
 }
 
 void supersede(STATE_S& st, std::string_view id, const cJSON* command) {
@@ -135,11 +136,11 @@ void ctrl_resend_supersede(std::string_view id, std::string_view command) {
     supersede(st, id, parsed.get());
 }
 
-void rori_ctrl_resend_del(std::string_view id, const cJSON* report) {
+void rori_ctrl_resend_del(std::string_view id, const cJSON* report, bool is_answer) {
     STATE_S& st = state();
     std::unique_lock lock(st.resend_mutex);
     const size_t confirmed = st.resend_data_list.remove_if([&](const auto& node) {
-        return is_same_device(node, id, report) && confirms(report, node);
+        return is_same_device(node, id, report) && confirms(report, is_answer, node);
     });
     lock.unlock();
     if (confirmed > 0)

@@ -70,7 +70,8 @@ TEST_F(LanDevice, KeysComeFromTheCloudAndFollowIt) {
 
     cloud_knows("", R"("a\"","stranger")");
     ASSERT_TRUE(joins("stranger"));
-    EXPECT_THAT(take("online"), ElementsAre("online a\" 1", "online a\" 0"));
+    EXPECT_THAT(take("online"), ElementsAre("online a\" 1", "online a\" 1", "online a\" 0"))
+        << "the new key brings a new connection";
     client_tells(LPC_EVENT_LEAVE, "stranger");
     client_tells(LPC_EVENT_LEAVE, "short");
     pass(10'000);
@@ -133,13 +134,15 @@ TEST_F(LanDevice, TheListFollowsEachDeviceBesideOneThatFlaps) {
     cluster_brings("LAN_DEV_LIST_SYNC", R"({"list":"x"})");
     cluster_brings("LAN_DEV_LIST_QR", "{}");
     pass(11'000);
-    EXPECT_THAT(take("online"), IsEmpty());
+    EXPECT_THAT(take("online"), ElementsAre("online a 1")) << "it may have reported meanwhile";
     EXPECT_THAT(take("LAN_DEV_LIST"), ElementsAre(R"(LAN_DEV_LIST_QR_RSP>other {"list":"a,me"})"));
 
     take("disconnect");
     take_role(LAN_CLS_ST_NODE);
     EXPECT_THAT(take("disconnect"), ElementsAre("disconnect all"));
     EXPECT_EQ(rori_lan_dev_list_find("a"), 0);
+    for (int i = 0; i < 2; i++) cluster_brings("LAN_DEV_LIST_SYNC", R"({"list":"a,me"})");
+    EXPECT_THAT(take("online"), ElementsAre("online a 1")) << "the first of this master";
     for (const char* text : {R"({"list":"me,,b"})", R"({"list":"me,b"})", R"({"list":7})", "{"})
         cluster_brings("LAN_DEV_LIST_SYNC", text);
     EXPECT_THAT(take("online"), ElementsAre("online b 1", "online a 0"));

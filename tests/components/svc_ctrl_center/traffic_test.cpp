@@ -66,6 +66,8 @@ TEST_F(Reports, OverTheLanAreToldOnlyWhenTheyAreNews) {
     EXPECT_THAT(settled_events(), IsEmpty());
     played.lan_answer("WIFI", R"({"dps":{"1":false}})");  // its first value
     EXPECT_THAT(settled_events(), Contains("dp- WIFI switch=false asked"));
+    played.lan_answer("WIFI", R"({"dps":{"1":false,"2":7}})");
+    EXPECT_THAT(settled_events(), ElementsAre("dp- WIFI level=7 asked", "cst_dp- WIFI 2=7"));
     played.lan_report("WIFI", "no JSON");
     EXPECT_THAT(settled_events(), IsEmpty());
 }
@@ -176,6 +178,9 @@ TEST_F(Online, WithoutTheCloudTheLanDecides) {
                 ElementsAre("dev_online_update GW true", "dev_online_update LAMP true",
                             "dev_online_update PAIR true"));
     EXPECT_THAT(played.lan_queries, ElementsAre("GW/", "GW/n1", "GW/n2"));
+    played.lan_available("GW", true);  // again after a short loss
+    EXPECT_THAT(settled_events(), IsEmpty());
+    EXPECT_EQ(played.lan_queries.size(), 6u);
     played.lan_sub_devices("GW", {"n1"}, {"n2", "n9"});
     EXPECT_THAT(settled_events(), ElementsAre("dev_online_update PAIR false"));
     played.lan_available("GW", false);
@@ -186,7 +191,7 @@ TEST_F(Online, WithoutTheCloudTheLanDecides) {
 TEST_F(Online, TheLanCountsAlsoWhenItWasThereBeforeTheSync) {
     played.lan_list = {"GW"};
     ASSERT_TRUE(played_sync());
-    played_settle();
+    EXPECT_THAT(played.lan_queries, ElementsAre("GW/", "GW/n1", "GW/n2")) << "the cloud may lag";
     played_connect(false);
     EXPECT_THAT(settled_events(), Contains("dev_online_update WIFI false"));
     EXPECT_TRUE(rori_ctrl_get_dev_online_stat("GW") && rori_ctrl_get_dev_online_stat("LAMP"));
@@ -266,6 +271,14 @@ TEST_F(Resend, IsConfirmedAlsoByAReportInsideTheSend) {
     };
     lamp(true);
     EXPECT_THAT(sent_within(5000), ElementsAre(lan(LAMP_ON)));
+}
+
+TEST_F(Resend, IsConfirmedByAnAnswerOnlyIfThatHasAllValues) {
+    for (const std::string other : {"false", "true"}) {
+        ASSERT_EQ(rori_ctrl_shortcut_switch_send("PAIR", true), 0);
+        played.lan_answer("GW", R"({"cid":"n2","dps":{"1":true,"2":)" + other + "}}");
+        EXPECT_EQ(sent_within(5000).size(), other == "true" ? 1u : 2u);
+    }
 }
 
 TEST_F(Resend, NeverBringsBackAnOlderValue) {
