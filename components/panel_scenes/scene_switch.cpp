@@ -204,7 +204,8 @@ int __update_dev_scene_switch_info_all_from_cloud(HOME_NO home) {
 
 int update_soon(const std::string& dev_id) {
     return state().jobs.post([dev_id](HOME_NO home) {
-        if (is_inited()) (void)__update_dev_scene_switch_info(home, dev_id);  // logged there
+        if (is_inited() && __update_dev_scene_switch_info(home, dev_id) != OPRT_OK)
+            state().jobs.post_sync(__update_dev_scene_switch_info_all_from_cloud);
     });
 }
 

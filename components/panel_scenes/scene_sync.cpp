@@ -162,6 +162,7 @@ TOLD rori_iot_scene_add(HOME_NO home, const std::string& id) {
     JSON_PTR item;
     if (const int ret = ask("thing.screen.linkage.rule", "\"ruleId\":" + json_quoted(id), item)) {
         PR_ERR("call %s return %d", "get_scene_info(id, &result)", ret);
+        change(home, [] { LOG_CALL(__start_scene_sync()); });  // that repeats itself
         return {};
     }
     const RORI_SCENE_RULE_PTR rule = scene_rule_parse(item.get());

@@ -149,7 +149,10 @@ int rori_iot_clock_sync(HOME_NO home) {
 void fetch_added(HOME_NO home, const TY_CLOCK_DATA_S& told) {
     PR_DEBUG("add clock/alert timerId:%" PRIu64 ".", told.timerId);
     JSON_PTR entry;
-    if (ask(KINDS[told.type].get_api, id_body(told.timerId), &entry) != OPRT_OK) return;
+    if (ask(KINDS[told.type].get_api, id_body(told.timerId), &entry) != OPRT_OK) {
+        state().jobs.post_sync(rori_iot_clock_sync);  // that repeats itself
+        return;
+    }
     PR_DEBUG("get clock result: %s.", json_text(entry).c_str());
     if (__clock_data_add(home, told.type, entry.get()) == OPRT_OK) tell(TY_CLOCK_EVENT_ADD, told);
 }

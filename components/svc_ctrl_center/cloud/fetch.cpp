@@ -10,6 +10,7 @@
 #include "svc_ctrl_center/cloud/display.h"
 #include "svc_ctrl_center/cloud/fetch_products.h"
 #include "svc_ctrl_center/cloud/request.h"
+#include "svc_ctrl_center/cloud/sync.h"
 #include "svc_ctrl_center/cloud/topics.h"
 #include "svc_ctrl_center/ctrl_events.h"
 #include "svc_ctrl_center/lanes.h"
@@ -127,7 +128,7 @@ void fetch_missed() {
     lock.unlock();
     for (const auto& [id, node_id] : devs)
         if (const RORI_DEV_PTR dev = rori_ctrl_get_dev_unlock(id, node_id))
-            LOG_CALL(rori_ctrl_http_get_dev(dev->dev_if.id));
+            ctrl_sync_after("rori_ctrl_http_get_dev(id)", rori_ctrl_http_get_dev(dev->dev_if.id));
 }
 
 }  // namespace

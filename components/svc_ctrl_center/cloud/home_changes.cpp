@@ -6,6 +6,7 @@
 #include "svc_ctrl_center/cloud/display.h"
 #include "svc_ctrl_center/cloud/fetch.h"
 #include "svc_ctrl_center/cloud/fetch_rooms.h"
+#include "svc_ctrl_center/cloud/sync.h"
 #include "svc_ctrl_center/mirror/icons.h"
 #include "svc_ctrl_center/mirror/rooms.h"
 #include "svc_ctrl_center/traffic/local.h"
@@ -84,8 +85,9 @@ int ctrl_on_dev_restored(const CTRL_DEV_NOTICE_S& notice) {
 
 int ctrl_on_dev_deleted(const CTRL_DEV_NOTICE_S& notice) {
     const int ret = rori_ctrl_del_dev(notice.id);
-    if (ret == OPRT_NOT_FOUND) return ret;
-    if (rori_ctrl_get_room_by_dev_unlock(notice.id)) LOG_CALL(refresh_rooms());
+    if (ret == OPRT_NOT_FOUND) return OPRT_OK;  // the panel never had it
+    if (rori_ctrl_get_room_by_dev_unlock(notice.id))
+        ctrl_sync_after("refresh_rooms()", refresh_rooms());
     rori_ctrl_publish_dev_change(TY_CTRL_DEV_DEL, notice.id);
     rori_ctrl_all_info_sync_notify(TY_CTRL_INFO_DEVICES);
     return ret;
@@ -113,7 +115,7 @@ int ctrl_on_rooms_changed() {
 }
 
 int ctrl_on_room_deleted(int32_t room_id) {
-    if (const int ret = rori_ctrl_del_room(room_id)) return ret;
+    if (rori_ctrl_del_room(room_id) == OPRT_NOT_FOUND) return OPRT_OK;
     const TY_CTRL_ROOM_CHANGE_S change = {TY_CTRL_ROOM_DEL, room_id};
     rori_ctrl_publish(TY_EVENT_CC_ROOM_CHANGE, &change);
     rori_ctrl_all_info_sync_notify(TY_CTRL_INFO_ROOMS);

@@ -8,6 +8,7 @@
 #include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "svc_ctrl_center/cloud/request.h"
+#include "svc_ctrl_center/cloud/sync.h"
 #include "svc_ctrl_center/cloud/topics.h"
 #include "svc_ctrl_center/ctrl_events.h"
 #include "svc_ctrl_center/lanes.h"
@@ -87,7 +88,10 @@ int on_change(void* data) {
         PR_ERR("%s is null!", type.empty() ? "type" : "id");
         return OPRT_INVALID_PARM;
     }
-    if (type == "add") return ctrl_job_post([id] { LOG_CALL(rori_ctrl_http_get_mesh(id)); });
+    const auto fetch_mesh = [id] {
+        ctrl_sync_after("rori_ctrl_http_get_mesh(id)", rori_ctrl_http_get_mesh(id));
+    };
+    if (type == "add") return ctrl_job_post(fetch_mesh);
     if (type == "del") return ctrl_job_post([id] { remove_mesh(id); });
     return OPRT_OK;
 }

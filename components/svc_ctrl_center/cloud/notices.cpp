@@ -36,9 +36,7 @@ bool has_texts(const cJSON* object, std::initializer_list<const char*> members) 
 
 // `what` names the job in the log when it fails.
 int queue(const char* what, std::function<int()> job) {
-    return ctrl_job_post([what, job = std::move(job)] {
-        if (const int ret = job()) PR_ERR("call %s return %d", what, ret);
-    });
+    return ctrl_job_post([what, job = std::move(job)] { ctrl_sync_after(what, job()); });
 }
 
 // --- devices and rooms
@@ -211,7 +209,7 @@ int on_connect(void*) {
     ctrl_topics_follow();
     LOG_CALL(rori_ctrl_sync_all_info(TY_MQ_CONN_SYNC_DELAY_TM, 0));
     LOG_CALL(rori_ctrl_delay_active(DELAY_ACTIVE_MS));
-    return queue("rori_ctrl_http_report_dev_ability()", rori_ctrl_http_report_dev_ability);
+    return ctrl_job_post([] { LOG_CALL(rori_ctrl_http_report_dev_ability()); });
 }
 
 int on_disconnect(void*) {

@@ -107,14 +107,16 @@ void publish_sync(TY_CTRL_SYNC_E stage) {
     rori_ctrl_publish(TY_EVENT_CC_SYNC, &stage);
 }
 
-// A sync that was asked for meanwhile takes the place of the retry.
-void retry() {
+// One that was asked for meanwhile takes its place.
+void sync_later(uint32_t delay_ms, int times) {
     STATE_S& st = state();
-    const int times = st.times;
-    if (times < 0 || times >= int(std::size(RETRY_MS))) return;
     if (st.waiting[ALL] || tal_workqueue_delayed_is_running(st.timers[ALL])) return;
-    LOG_CALL(
-        rori_ctrl_sync_all_info(RETRY_MS[times] + uni_random_range(RETRY_SPREAD_MS), times + 1));
+    LOG_CALL(rori_ctrl_sync_all_info(delay_ms + uni_random_range(RETRY_SPREAD_MS), times));
+}
+
+void retry() {
+    const int times = state().times;
+    if (times >= 0 && times < int(std::size(RETRY_MS))) sync_later(RETRY_MS[times], times + 1);
 }
 
 void run_all() {
@@ -138,17 +140,15 @@ void run_all() {
 }
 
 void run_display() {
-    if (const int ret = rori_ctrl_http_get_show_dev_id_list({}, false)) {
-        PR_ERR("call rori_ctrl_http_get_show_dev_id_list(NULL, NULL, FALSE) return %d", ret);
-        return;
-    }
+    const int ret = rori_ctrl_http_get_show_dev_id_list({}, false);
+    ctrl_sync_after("rori_ctrl_http_get_show_dev_id_list(NULL, NULL, FALSE)", ret);
+    if (ret != OPRT_OK) return;
     rori_ctrl_all_info_sync_notify(TY_CTRL_INFO_DEVICES);
     rori_ctrl_publish_dev_change(TY_CTRL_DEV_ALL);
 }
 
 void run_rooms() {
-    if (const int ret = sync_rooms())
-        PR_ERR("call rori_ctrl_http_get_room_list(NULL) return %d", ret);
+    ctrl_sync_after("rori_ctrl_http_get_room_list(NULL)", sync_rooms());
 }
 
 void rori_ctrl_force_active() {
@@ -235,6 +235,15 @@ int rori_ctrl_force_sync_all_info(uint32_t delay_ms, int times) {
 int rori_ctrl_sync_room(uint32_t delay_ms) {
     PR_DEBUG("sync room delay: %lu ms", static_cast<unsigned long>(delay_ms));
     return start(state().timers[ROOMS], delay_ms);
+}
+
+void ctrl_sync_after(const char* call, int result) {
+    if (result == OPRT_OK) return;
+    PR_ERR("call %s return %d", call, result);
+    (void)ctrl_home_change(ctrl_home(), [] {  // or there is nothing left to make up for
+        sync_later(RETRY_MS[0], 0);
+        return OPRT_OK;
+    });
 }
 
 int ctrl_sync_activate(uint32_t delay_ms) {

@@ -22,6 +22,11 @@ int rori_ctrl_sync_all_info(uint32_t delay_ms, int times);
 int rori_ctrl_force_sync_all_info(uint32_t delay_ms, int times);
 int rori_ctrl_sync_room(uint32_t delay_ms);
 
+// For the result of a fetch that nobody else repeats: logs a failure, and lets a sync make up
+// for it, one to two minutes later and with its retries, unless one is due. In a job (lanes.h);
+// one whose home has ended asks for nothing. A sync must not call it for its own steps.
+void ctrl_sync_after(const char* call, int result);
+
 // Makes the home active, stores that, and syncs. In a job (lanes.h).
 int ctrl_sync_activate(uint32_t delay_ms);
 int rori_ctrl_delay_active(uint32_t delay_ms);  // the same then, unless the cloud has done it

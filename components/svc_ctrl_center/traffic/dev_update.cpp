@@ -1,9 +1,10 @@
 #include "svc_ctrl_center/traffic/dev_update.h"
 
 #include "runtime/json_find.h"
-#include "runtime/log_call.h"
+#include "runtime/tal_log.h"
 #include "smart_frame/dp_value.h"
 #include "svc_ctrl_center/cloud/fetch.h"
+#include "svc_ctrl_center/cloud/sync.h"
 #include "svc_ctrl_center/ctrl_events.h"
 #include "svc_ctrl_center/lanes.h"
 #include "svc_ctrl_center/members.h"
@@ -23,10 +24,9 @@ std::string_view path_of(std::string_view url) {
 }
 
 void __frame_sync_dev_img(const std::string& id) {
-    if (const int ret = rori_ctrl_http_get_dev(id))
-        PR_ERR("get dev:%s atop err:%d", id.c_str(), ret);
-    else
-        LOG_CALL(rori_ctrl_sync_img());
+    int ret = rori_ctrl_http_get_dev(id);
+    if (ret == OPRT_OK) ret = rori_ctrl_sync_img();
+    ctrl_sync_after("__frame_sync_dev_img(id)", ret);
 }
 
 void take_icon(const RORI_DEV_DATA_S& dev, const cJSON* data) {

@@ -6,6 +6,7 @@
 #include "runtime/log_call.h"
 #include "subdev/subdev_api.h"
 #include "svc_ctrl_center/cloud/fetch.h"
+#include "svc_ctrl_center/cloud/sync.h"
 #include "svc_ctrl_center/ctrl_events.h"
 #include "svc_ctrl_center/lanes.h"
 #include "svc_ctrl_center/mirror/devices.h"
@@ -120,8 +121,12 @@ void refetch(const CMD& cmd, const CHANGE_S& change) {
     const bool is_back = cmd.src != CTRL_ONLINE_ATOP_GET_DEV &&
                          code_of(change.old_st, CTRL_CHANNEL_CLOUD) == CTRL_OFFLINE &&
                          code_of(change.new_st, CTRL_CHANNEL_CLOUD) == CTRL_ONLINE;
-    const auto fetch_dev = [id] { LOG_CALL(rori_ctrl_http_get_dev(id)); };
-    const auto fetch_sub_devs = [id] { LOG_CALL(rori_ctrl_http_get_sub_dev(id)); };
+    const auto fetch_dev = [id] {
+        ctrl_sync_after("rori_ctrl_http_get_dev(id)", rori_ctrl_http_get_dev(id));
+    };
+    const auto fetch_sub_devs = [id] {
+        ctrl_sync_after("rori_ctrl_http_get_sub_dev(id)", rori_ctrl_http_get_sub_dev(id));
+    };
     if (is_told_online) LOG_CALL(ctrl_job_post(fetch_dev));
     if ((is_told_online || is_back) && change.dev->communicate == id &&
         rori_ctrl_get_devs_behind(id).size() > 1)

@@ -168,6 +168,17 @@ TEST_F(Sync, TakesEachNoticeAndTellsOfIt) {
     }
 }
 
+TEST_F(Sync, MakesUpForASceneThatCouldNotBeFetched) {
+    add("a");
+    world().answers = {{ONE, ""}, {ALL, ""}};
+    ASSERT_EQ(world_notice("add", "ADD", "a"), 0);
+    world_pass(2000);
+    EXPECT_EQ(lists(), "|");
+    world().answers.clear();
+    world_pass(120'000);
+    EXPECT_EQ(lists(), "a|");
+}
+
 TEST_F(Sync, BeginsASecondAfterEachOfItsReasons) {
     const auto light = [](const std::string& body) {
         return world_message(

@@ -146,6 +146,13 @@ TEST(Clocks, AreAskedForAgainWhenTheCloudHadNoAnswer) {
     take(requests);
     std::exchange(later_jobs, {}).front()();
     EXPECT_THAT(take(requests), IsEmpty()) << "another sync has come between";
+
+    voice("dataChangeRemind", R"({"operation":"add","target":"clock","idList":[],"detailList":[)" +
+                                  entry(2, "08:00") + "]}");
+    run_jobs();
+    answers = {page(entry(2, "08:00")), page("")};
+    std::exchange(later_jobs, {}).front()();
+    EXPECT_EQ(listed(), "2 ");
 }
 
 TEST(Clocks, RingInTheirMinuteAndOnlyByASchedule) {

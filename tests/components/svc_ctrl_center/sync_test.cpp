@@ -353,6 +353,53 @@ TEST_F(Notices, LeadToTheirEvents) {
     EXPECT_THAT(shown_ids(), ElementsAre("LAMP", "WIFI"));
 }
 
+TEST_F(Notices, ThatGetNoAnswerAreMadeUpForByOneSync) {
+    clock_stop();
+    played_connect(true);
+    ASSERT_TRUE(pass_until("cc_sync 2", 100));
+    const std::pair<const char*, std::function<void()>> cases[] = {
+        {"room.device.all",
+         [] { EXPECT_EQ(played_notice(38, "room", R"({"source":"ADD","id":"2"})"), 0); }},
+        {"device.get",
+         [] {
+             played_notice(2, "dev", R"({"source":"ADD","id":"NEW","pid":"light"})");
+             played_notice(2, "dev", R"({"source":"RESTORE","id":"LAMP","pid":"light"})");
+         }},
+        {"sub.devices.get",
+         [] {
+             played_answer("device.get", device_json("GW", "gateway"));
+             played_from("GW", 1, R"({"devId":"GW","online":false})");
+             played_from("GW", 1, R"({"devId":"GW","online":true})");
+         }},
+    };
+    for (const auto& [api, tell] : cases) {
+        SCOPED_TRACE(api);
+        const std::string sound = played_answer(api, "");
+        tell();
+        played_settle();
+        played_answer(api, sound);
+        played_events();
+        clock_pass(59'000);
+        EXPECT_THAT(settled_events(), IsEmpty());
+        EXPECT_TRUE(pass_until("cc_sync 2", 61'000));
+        clock_pass(3'600'000);
+        EXPECT_THAT(settled_events(), IsEmpty());
+    }
+
+    // Nothing is missing after these.
+    played_notice(2, "dev", R"({"source":"DEL","id":"STRANGER"})");
+    played_notice(38, "room", R"({"source":"DEL","id":"9"})");
+    played_hold("room.device.all");
+    played_notice(38, "room", R"({"source":"ADD","id":"2"})");
+    ASSERT_TRUE(played_is_held());
+    reset(1);
+    played_release();
+    played_settle();
+    played_events();
+    clock_pass(3'600'000);
+    EXPECT_THAT(settled_events(), IsEmpty());
+}
+
 TEST_F(Notices, OnADevicesTopicSpeakOnlyForItsOwn) {
     const struct {
         const char* from;
