@@ -110,6 +110,13 @@ TEST_F(Infrared, ABlasterWorksATelevisionLearnsAKeyAndSetsAnAirConditioner) {
     EXPECT_TRUE(panel_replies(R"({"vir_dev_id":)" + json_quoted(id_) + '}'));
 }
 
+TEST_F(Infrared, ANewRemoteStaysOnlineWithoutTheCloud) {
+    add_remote("tv", library({"standby"}));
+    home_.cloud_off();
+    ASSERT_TRUE(panel_->machine.program.wait_log("recv id: " + id_ + " tp:1 src:2"));
+    EXPECT_THAT(panel_->ask("mirror devices").text, testing::ContainsRegex(id_ + " [^\n]* online"));
+}
+
 TEST_F(Infrared, EachPanelShowsWhatAnotherHasSetAtTheAirConditioner) {
     const std::string air = add_remote("air", library({"power_on", "M0_T20_S0", "M0_T24_S0"}));
     Machine* machine = home_.add_panel("kitchen");

@@ -12,6 +12,7 @@
 #include "svc_ctrl_center/lanes.h"
 #include "svc_ctrl_center/members.h"
 #include "svc_ctrl_center/needs.h"
+#include "svc_ctrl_center/traffic/local.h"
 
 namespace {
 
@@ -110,6 +111,15 @@ int fetch_air_abilities(const std::vector<std::string>& ids) {
     return ctrl_fetch({"rori.device.infrared.abl.batch.get", "1.0", body}, take_abilities);
 }
 
+// Remotes behind the panel's own blaster say nothing, and only the list tells which are remotes.
+void push_remotes_online(std::string_view dev_id) {
+    if (dev_id.empty())
+        (void)rori_ctrl_push_mul_local_ir_dev_online(
+            CTRL_ONLINE_ATOP_GET_DEV);  // or there are none
+    else
+        LOG_CALL(rori_ctrl_push_single_local_ir_dev_online(dev_id, true));
+}
+
 int complete_ir_devices(const LIST_S& shown, std::string_view dev_id, bool force) {
     int first_ret = OPRT_OK;
     std::vector<std::string> air_ids;
@@ -159,7 +169,9 @@ int rori_ctrl_http_get_show_dev_id_list(std::string_view dev_id, bool force) {
         PR_DEBUG("CUR_SEQ %u.", ctrl_display_next_seq());
         return OPRT_OK;
     });
-    return ret == OPRT_OK ? complete_ir_devices(shown, dev_id, force) : ret;
+    if (ret != OPRT_OK) return ret;
+    push_remotes_online(dev_id);
+    return complete_ir_devices(shown, dev_id, force);
 }
 
 int32_t& ctrl_display_next_seq() {

@@ -1,4 +1,5 @@
-// Fetches which devices the screen shows, in which order, and which are IR devices.
+// Fetches which devices the screen shows, in which order, and which are IR devices. Those that
+// the panel serves itself are then online.
 #pragma once
 
 #include <cstdint>

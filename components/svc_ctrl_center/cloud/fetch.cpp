@@ -16,7 +16,6 @@
 #include "svc_ctrl_center/lanes.h"
 #include "svc_ctrl_center/members.h"
 #include "svc_ctrl_center/needs.h"
-#include "svc_ctrl_center/traffic/local.h"
 #include "svc_ctrl_center/traffic/online.h"
 
 namespace {
@@ -99,7 +98,6 @@ int get_dev_list() {
         PR_ERR("call __get_dev_list() return %d", ret);
         return ret;
     }
-    (void)rori_ctrl_push_mul_local_ir_dev_online(CTRL_ONLINE_ATOP_GET_DEV);  // or there are none
     for (const TY_CTRL_DEV_NAME_EVENT_S& name : renamed)
         rori_ctrl_publish(TY_EVENT_DEV_NAME_UPDATE, &name);
     PR_DEBUG(" END  SYNC MODULE: __get_dev_list");

@@ -37,9 +37,8 @@ int bring_dev(const CTRL_DEV_NOTICE_S& notice, bool is_restored) {
         rori_ctrl_publish(TY_EVENT_CC_DEV_CHANGE, &change);
     rori_ctrl_all_info_sync_notify(TY_CTRL_INFO_DEVICES);
     ret = rori_ctrl_sync_img();
-    if (ret != OPRT_OK || !rori_ctrl_is_local_gw(notice.gw_id)) return ret;
-    ret = rori_ctrl_push_single_local_ir_dev_online(notice.id, true);
-    if (ret == OPRT_OK) rori_ctrl_publish(TY_EVENT_SUB_DEV_ADD_SYNC, &notice.id);
+    if (ret == OPRT_OK && rori_ctrl_is_local_gw(notice.gw_id))
+        rori_ctrl_publish(TY_EVENT_SUB_DEV_ADD_SYNC, &notice.id);
     return ret;
 }
 
