@@ -8,11 +8,14 @@
 
 #include "infrared/ctrl_ir.h"
 #include "panel_services/broadcast_proxy.h"
+#include "panel_svc/rori_base_event.h"
 #include "runtime/gw_thread_pool_temp.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_text.h"
 #include "svc_ctrl_center/cloud/request.h"
+#include "svc_ctrl_center/ctrl_events.h"
+#include "svc_ctrl_center/lanes.h"
 #include "svc_ctrl_center/mirror/products.h"
 #include "svc_ctrl_center/mirror/schemas.h"
 #include "svc_ctrl_center/traffic/local.h"
@@ -47,6 +50,10 @@ struct SETTING_S {
     AIR_STATE_S state;
 
     int& of(const AIR_DP_S& dp) { return dp.field ? state.*dp.field : power; }
+    // Not all air conditioners can swing.
+    bool is_whole() const {
+        return std::min({power, state.mode, state.temp, state.speed}) != AIR_UNSET;
+    }
 };
 
 struct SENT_S {
@@ -114,7 +121,8 @@ SETTING_S setting_of(const RORI_DEV_DATA_S& dev) {
     lock.unlock();
     for (const AIR_DP_S& dp : AIR_DPS) {
         const TY_CTRL_DEV_DP_S* own = dev.find_dp(dp.dp_id);
-        if (!is_recent && own && own->valid) setting.of(dp) = number_of(own->value);
+        if (setting.of(dp) == AIR_UNSET && own && own->valid)
+            setting.of(dp) = number_of(own->value);
     }
     return setting;
 }
@@ -157,9 +165,51 @@ std::string truth(int value) {
     return value > 0 ? "true" : "false";
 }
 
-void __msg_post_custom_dp(const std::string& body) {
-    LOG_CALL(
-        rori_ctrl_http_post("rori.device.infrared.emb.data.report", "2.0", {}, body, {}, nullptr));
+// What is known of it. An air conditioner without a swing has that off.
+std::string report_text(const RORI_DEV_DATA_S& dev, SETTING_S setting) {
+    if (setting.is_whole()) setting.state.wind = std::max(setting.state.wind, 0);
+    std::vector<std::string> dps;
+    for (const AIR_DP_S& dp : AIR_DPS) {
+        const int value = setting.of(dp);
+        if (value == AIR_UNSET) continue;
+        const std::string number = std::to_string(value);
+        dps.push_back('"' + std::to_string(dp.dp_id) + "\":" +
+                      (dp.type == PROP_BOOL   ? truth(value)
+                       : dp.type == PROP_ENUM ? json_quoted(number)
+                                              : number));
+    }
+    return R"({"dps":{)" + uni_join(dps, ',') + R"(},"cid":)" + json_quoted(dev.dev_if.node_id) +
+           '}';
+}
+
+bool is_ahead(const RORI_DEV_DATA_S& dev) {
+    return dev.is_ir_air() && std::ranges::any_of(AIR_DPS, [&](const AIR_DP_S& row) {
+               const TY_CTRL_DEV_DP_S* dp = dev.find_dp(row.dp_id);
+               return dp && dp->value_at == TY_CTRL_AHEAD;
+           });
+}
+
+// What has been set since stays ahead of the cloud. On "cc_frame".
+void note_taken(const std::string& id, SETTING_S told) {
+    const auto take = [&](RORI_DEV_DATA_S& dev) {
+        for (const AIR_DP_S& row : AIR_DPS) {
+            TY_CTRL_DEV_DP_S* dp = dev.find_dp(row.dp_id);
+            if (dp && dp->value_at == TY_CTRL_AHEAD &&
+                number_of(dp->value) == std::max(told.of(row), 0))
+                dp->value_at = ctrl_frame_count();
+        }
+    };
+    (void)rori_ctrl_dev_update(id, take, false);  // or it is gone
+}
+
+void __msg_post_custom_dp(const std::string& id, const SETTING_S& setting,
+                          const std::string& body) {
+    const int ret =
+        rori_ctrl_http_post("rori.device.infrared.emb.data.report", "2.0", {}, body, {}, nullptr);
+    if (ret == OPRT_OK)
+        LOG_CALL(ctrl_frame_post([=] { note_taken(id, setting); }));
+    else  // it comes again with the next values that are fetched, so after each connect
+        PR_ERR("call %s return %d", "rori_ctrl_http_post(emb.data.report)", ret);
 }
 
 int __post_custom_dp_to_cloud(const std::string& id, const SETTING_S& setting) {
@@ -171,17 +221,26 @@ int __post_custom_dp_to_cloud(const std::string& id, const SETTING_S& setting) {
     std::unique_lock lock(state().mtx);
     const GW_THRD_TEMP_HDL jobs = state().s_ir_ctrl_hdl;
     lock.unlock();
-    return gw_thread_pool_temp_add(jobs, [body] { __msg_post_custom_dp(body); });
+    return gw_thread_pool_temp_add(jobs, [=] { __msg_post_custom_dp(id, setting, body); });
+}
+
+// The other panels may have fetched the cloud's old state meanwhile.
+int on_fetched_values(void*) {
+    if (!get_mqc_conn_stat()) return OPRT_OK;
+    for (const RORI_DEV_PTR& dev : rori_ctrl_get_devs()) {
+        if (!is_ahead(*dev)) continue;
+        const SETTING_S setting = setting_of(*dev);
+        if (!setting.is_whole()) continue;
+        LOG_CALL(__post_custom_dp_to_cloud(dev->dev_if.id, setting));
+        LOG_CALL(rori_ctrl_ir_click_broadcast(dev->communicate, report_text(*dev, setting)));
+    }
+    return OPRT_OK;
 }
 
 int __post_custom_dp_to_local(const RORI_DEV_DATA_S& dev, std::string_view communicate,
                               const SETTING_S& setting) {
-    const auto [mode, temp, speed, wind] = setting.state;
-    const std::string text = R"({"dps":{"101":)" + truth(setting.power) + R"(,"102":")" +
-                             std::to_string(mode) + R"(","103":)" + std::to_string(temp) +
-                             R"(,"104":")" + std::to_string(speed) + R"(","105":)" + truth(wind) +
-                             R"(},"cid":)" + json_quoted(dev.dev_if.node_id) + '}';
-    const int ret = rori_ctrl_local_post_mq(communicate, text);
+    const std::string text = report_text(dev, setting);
+    const int ret = rori_ctrl_local_post_mq(communicate, text, true);
     // The key has gone out, also when no other panel can be told.
     if (ret == OPRT_OK) LOG_CALL(rori_ctrl_ir_click_broadcast(communicate, text));
     return ret;
@@ -229,9 +288,10 @@ int rori_ctrl_ir_air_init() {
         PR_ERR("call %s return %d", "gw_thread_pool_temp_get(&s_ir_ctrl_hdl)", ret);
         return ret;
     }
-    const std::lock_guard lock(state().mtx);
+    std::unique_lock lock(state().mtx);
     if (!state().s_ir_ctrl_hdl) state().s_ir_ctrl_hdl = jobs;
-    return OPRT_OK;
+    lock.unlock();
+    return rori_base_event_subscribe(TY_EVENT_CC_DP_SYNC, "ir_air", on_fetched_values);
 }
 
 std::optional<TY_CTRL_CENTER_DEV_S> rori_ctrl_ir_air_get_dev(std::string_view id) {
@@ -323,14 +383,14 @@ int rori_ctrl_post_ir_com_air_custom_dp(std::string_view id, std::string_view co
     const SETTING_S setting = __ir_com_air_custom_dp_compostion(*dev, sent, ir_keys);
     note_sent(dev->dev_if.id, setting);
     const auto [mode, temp, speed, wind] = setting.state;
-    if (std::min({setting.power, mode, temp, speed}) == AIR_UNSET) {
-        PR_ERR("dev_id:%s, power:%s, m:%d, t:%d, s:%d, w:%d", dev->dev_if.id.c_str(),
-               setting.power == AIR_UNSET ? "null" : truth(setting.power).c_str(), mode, temp,
-               speed, wind);
-        return OPRT_COM_ERROR;
-    }
-    if (get_mqc_conn_stat()) LOG_CALL(__post_custom_dp_to_cloud(dev->dev_if.id, setting));
-    return __post_custom_dp_to_local(*dev, communicate, setting);
+    if (!setting.is_whole())  // after a start without the cloud
+        PR_NOTICE("dev_id:%s, power:%s, m:%d, t:%d, s:%d, w:%d", dev->dev_if.id.c_str(),
+                  setting.power == AIR_UNSET ? "null" : truth(setting.power).c_str(), mode, temp,
+                  speed, wind);
+    const int ret = __post_custom_dp_to_local(*dev, communicate, setting);
+    if (get_mqc_conn_stat() && setting.is_whole())
+        LOG_CALL(__post_custom_dp_to_cloud(dev->dev_if.id, setting));
+    return ret;
 }
 
 int rori_ctrl_get_std_dps_form_custom(std::span<const TY_CTRL_CUSTOM_DP_S> custom,

@@ -4,6 +4,7 @@
 // DPs 101 to 105, and shown as "switch", "mode", "temp_set", "fan_speed_enum" and, where
 // it can swing, "switch_horizontal". Setting one sends the key that is nearest to the new
 // state (air_keys.h); the mirror, the other panels and the cloud then hear that key's state.
+// What the cloud has not heard is kept over syncs, and it is told again with each of them.
 //
 // What the mirror calls stands in svc_ctrl_center/needs.h. Call from any thread; none waits.
 #pragma once

@@ -5,6 +5,7 @@
 #include <set>
 #include <string>
 
+#include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
 #include "runtime/event_bus.h"
 #include "runtime/json_ptr.h"
@@ -102,9 +103,10 @@ int rori_cc_bcst_send(std::string_view data) {
     if (!is_given(!data.empty(), "data")) return OPRT_INVALID_PARM;
     PR_DEBUG("broadcast data:%s", uni_printable(data).c_str());
     std::unique_lock lock(state().mtx);
-    const std::set<std::string> targets = state().dev_set;
+    std::set<std::string> targets = state().dev_set;
     lock.unlock();
 
+    targets.erase(get_gw_dev_id());  // who has news knows it
     for (const std::string& key : targets) {
         if (rori_lan_dev_list_find(key) == OPRT_OK)
             LOG_CALL(rori_lan_com_data_send(key, data));

@@ -18,7 +18,7 @@ int rori_cc_bsct_proxy_init();  // receives from "gw.base.run" on
 int rori_cc_brcst_add_dev(std::string_view dev_id);
 int rori_cc_bsct_del_dev(std::string_view dev_id);
 
-// To each target that is on the LAN. 0 also when sends have failed.
+// To each other target that is on the LAN. 0 also when sends have failed.
 int rori_cc_bcst_send(std::string_view data);
 int rori_cc_bsct_reg_recv_cb(LAN_COM_DATA_CB cb);  // in the place of this module's own
 

@@ -117,6 +117,31 @@ TEST_F(Infrared, ANewRemoteStaysOnlineWithoutTheCloud) {
     EXPECT_THAT(panel_->ask("mirror devices").text, testing::ContainsRegex(id_ + " [^\n]* online"));
 }
 
+TEST_F(Infrared, KeepsWhatWasSetWhileTheCloudWasAway) {
+    const std::string air = add_remote("air", library({"power_on", "power_off", "M0_T20_S0",
+                                                       "M0_T24_S0", "M1_T20_S0", "M1_T24_S0"}));
+    ASSERT_TRUE(does("set", air, "switch true") && does("set", air, "temp_set 24"));
+    ASSERT_TRUE(eventually([&] { return cloud_.home().devices[node_].dps[103] == "24"; }));
+    home_.cloud_off();
+    ASSERT_TRUE(panel_->machine.program.wait_log("mqtt disconnect"));
+    ASSERT_TRUE(does("set", air, "mode hot"));
+    ASSERT_TRUE(home_.cloud_on() && panel_->hears("cc_sync 2", 2));
+    EXPECT_TRUE(eventually([&] { return cloud_.home().devices[node_].dps[102] == "\"1\""; }));
+    ASSERT_TRUE(does("set", air, "temp_set 20"));
+    EXPECT_TRUE(is_pressed(R"({"keys":"M1_T20_S0","type":0})"));
+
+    // After a start without the cloud nothing is known of it.
+    home_.cloud_off();
+    panel_->machine.program.kill();
+    ASSERT_TRUE(panel_->start());
+    TestPanel::ANSWER_S opened;
+    ASSERT_TRUE(
+        eventually([&] { return (opened = panel_->ask("handle open " + id_)).status == 0; }));
+    ASSERT_TRUE(does("set", opened.text, "mode hot"));
+    EXPECT_TRUE(eventually(
+        [&] { return panel_->ask("handle get " + opened.text + " mode").text == "hot"; }));
+}
+
 TEST_F(Infrared, EachPanelShowsWhatAnotherHasSetAtTheAirConditioner) {
     const std::string air = add_remote("air", library({"power_on", "M0_T20_S0", "M0_T24_S0"}));
     Machine* machine = home_.add_panel("kitchen");

@@ -39,7 +39,9 @@ constexpr int32_t TY_CTRL_SHOW_HIDDEN = 2;
 // In `comm_modes`: the device doesn't report, so its commands count as its state.
 constexpr uint32_t TY_CTRL_COMM_NO_REPORT = 0x40;
 
-// Members that end in _at hold the ctrl_frame_count of the message that last set their value.
+// Members that end in _at hold the ctrl_frame_count of the message that last set their value;
+// a fetch that was asked for before that leaves them alone.
+constexpr uint64_t TY_CTRL_AHEAD = UINT64_MAX;  // so does any: the cloud is yet to hear of it
 struct TY_CTRL_DEV_DP_S {
     uint8_t dp_id = 0;
     TY_CTRL_PROP_TP type = PROP_BOOL;

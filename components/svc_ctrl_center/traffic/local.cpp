@@ -75,14 +75,17 @@ int rori_ctrl_local_dev_send(std::string_view data) {
     return OPRT_OK;
 }
 
-int rori_ctrl_local_post_mq(std::string_view id, std::string_view data) {
+int rori_ctrl_local_post_mq(std::string_view id, std::string_view data, bool is_ahead) {
     JSON_PTR report = ctrl_parse(data);
     if (!report) {
         PR_ERR("json parse error");
         return OPRT_BAD_JSON;
     }
     (void)rori_ctrl_recv_cmd(  // logs
-        {.id = std::string(id), .cmd_js = std::move(report), .time = uni_time_get_posix()});
+        {.id = std::string(id),
+         .cmd_js = std::move(report),
+         .time = uni_time_get_posix(),
+         .is_ahead = is_ahead});
     return OPRT_OK;
 }
 

@@ -12,7 +12,8 @@ int rori_ctrl_local_dev_init();
 
 int rori_ctrl_local_dev_send(std::string_view data);  // a command of send.h
 // Takes a command's text for a report of `id`, or of a device behind it. -8: it is no JSON.
-int rori_ctrl_local_post_mq(std::string_view id, std::string_view data);
+// `is_ahead`: no fetch replaces these values until the caller has told the cloud of them.
+int rori_ctrl_local_post_mq(std::string_view id, std::string_view data, bool is_ahead = false);
 
 // IR devices say nothing, so those that the panel serves are assumed to be online.
 // -6: no such device; 0 also for one of another kind.

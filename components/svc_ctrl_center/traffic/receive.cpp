@@ -69,13 +69,14 @@ JSON_PTR take_out_old_news(cJSON* dps, const REPORT_S& report, const RORI_DEV_DA
     return old;
 }
 
-void store_values(const cJSON* dps, RORI_DEV_DATA_S& dev, std::vector<uint8_t>& taken) {
+void store_values(const cJSON* dps, bool is_ahead, RORI_DEV_DATA_S& dev,
+                  std::vector<uint8_t>& taken) {
     for (const cJSON* item = dps->child; item; item = item->next) {
         TY_CTRL_DEV_DP_S* dp = dev.find_dp(dp_id_parse(item->string));
         if (!dp || dp->type > PROP_BITMAP || rori_ctrl_dp_value_set(dp->type, dp->value, item))
             continue;
         dp->valid = true;
-        dp->value_at = ctrl_frame_count();
+        dp->value_at = is_ahead ? TY_CTRL_AHEAD : ctrl_frame_count();
         if (!std::ranges::count(taken, dp->dp_id)) taken.push_back(dp->dp_id);
     }
 }
@@ -196,11 +197,11 @@ int __frame_handle_recv_dp(const TY_FRAME_RECV_CMD_S& cmd, const std::string& de
     const auto store = [&](RORI_DEV_DATA_S& dev) {
         if (cmd.action == ACTION_ANSWER) {
             std::vector<uint8_t> untold;
-            store_values(take_out_old_news(dps, report, dev).get(), dev, untold);
+            store_values(take_out_old_news(dps, report, dev).get(), false, dev, untold);
         }
         report.is_known =
             cmd.type == CTRL_CHANNEL_LAN && has_only_known_values(dps, *report.schema, dev);
-        store_values(dps, dev, report.taken);
+        store_values(dps, cmd.is_ahead, dev, report.taken);
         report.dev = dev;
     };
     if (const int ret = rori_ctrl_dev_update(dev_id, store, false)) return ret;

@@ -15,10 +15,11 @@
 struct TY_FRAME_RECV_CMD_S {
     // One that doesn't come from the cloud and has only known values is not told again.
     TY_CTRL_CHANNEL_E type = CTRL_CHANNEL_LAN;
-    uint8_t action = 0;  // 1: the answer to a query
-    std::string id;      // of the device, or of its gateway
-    JSON_PTR cmd_js;     // {"dps":{"1":true},"cid":"..."}
-    uint32_t time = 0;   // POSIX seconds, or 0
+    uint8_t action = 0;     // 1: the answer to a query
+    std::string id;         // of the device, or of its gateway
+    JSON_PTR cmd_js;        // {"dps":{"1":true},"cid":"..."}
+    uint32_t time = 0;      // POSIX seconds, or 0
+    bool is_ahead = false;  // its values are TY_CTRL_AHEAD
 };
 
 int rori_ctrl_recv_cmd(TY_FRAME_RECV_CMD_S cmd);  // -2: it has no "dps"

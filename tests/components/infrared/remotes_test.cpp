@@ -338,6 +338,16 @@ TEST_F(AirConditioner, ASecondCommandBuildsOnTheFirstBeforeTheMirrorHasIt) {
         EXPECT_THAT(set(bad), ElementsAre("-2")) << bad.std_code;
 }
 
+TEST_F(AirConditioner, TellsOnlyWhatItsKeysSayWhileNothingElseIsKnown) {
+    rori_ctrl_dev_update("air", [](RORI_DEV_DATA_S& dev) {
+        for (TY_CTRL_DEV_DP_S& dp : dev.dp) dp.valid = false;
+    });
+    const TEXTS keys = set({"mode", PROP_ENUM, std::string("hot")});
+    ASSERT_THAT(keys, ElementsAre("M1_T22_S1"));
+    EXPECT_EQ(world.reports.back(),
+              R"({"dps":{"102":"1","103":22,"104":"1"},"cid":"blaster-v-air"})");
+}
+
 TEST_F(AirConditioner, IsShownInStandardTerms) {
     const auto dps = rori_ctrl_center_get_dev("air").value().dps;
     ASSERT_EQ(dps.size(), 4u);
@@ -401,7 +411,7 @@ int rori_ctrl_http_post(TEXT api, TEXT, TEXT, TEXT body, TEXT, JSON_PTR* result)
     return *result ? 0 : -1;
 }
 
-int rori_ctrl_local_post_mq(TEXT, TEXT data) {
+int rori_ctrl_local_post_mq(TEXT, TEXT data, bool) {
     return world.reports.emplace_back(data), 0;
 }
 
