@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstdlib>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -35,6 +37,7 @@ constexpr char HISTORY_API[] = "rori.device.screen.dp.history.list.batch";
 constexpr int DEVICE_TYPE_SENSOR = 1;
 constexpr uint8_t ACTION_QUERY = 1;
 constexpr size_t VALUES_KEPT = 2;
+constexpr int64_t COPY_S = 5;  // between the clocks and the ways of one report's copies
 constexpr size_t BATCH_DPS = 50;
 constexpr size_t NEW_DEVICE_DPS = 2;  // whose history is asked when it is added
 
@@ -54,7 +57,9 @@ constexpr std::pair<std::string_view, std::string_view> ALARM_DPS[] = {
 struct FIRING_S {
     TY_CTRL_DP_VALUE value;
     uint32_t time = 0;
-    uint64_t report = 0;  // the count of the report that brought it; 0: the cloud's history did
+    uint64_t report = 0;    // the count of the report that brought it; 0: the cloud's history did
+    bool is_dated = true;   // else the time is that of the panel
+    bool has_copy = false;  // it was one of each
 };
 
 struct TRACKED_S {
@@ -96,10 +101,32 @@ void note(std::vector<FIRING_S>& firings, FIRING_S firing) {
     if (firings.size() > VALUES_KEPT) firings.pop_back();
 }
 
-// One report can come by LAN and by cloud, and be in the cloud's history too.
+int64_t distance_s(const FIRING_S& a, const FIRING_S& b) {
+    return std::abs(int64_t{a.time} - b.time);
+}
+
+// The firing whose other copy that is: one of the two has the device's time. Null: it is none.
+FIRING_S* find_copy(std::vector<FIRING_S>& firings, const FIRING_S& firing) {
+    FIRING_S* nearest = nullptr;
+    for (FIRING_S& known : firings)
+        if (known.value == firing.value && known.is_dated != firing.is_dated && !known.has_copy &&
+            !firing.has_copy && distance_s(known, firing) <= COPY_S &&
+            (!nearest || distance_s(known, firing) < distance_s(*nearest, firing)))
+            nearest = &known;
+    return nearest;
+}
+
+// One report can come by LAN, without a time, and by cloud, and be in the cloud's history too.
 void note_report(std::vector<FIRING_S>& firings, FIRING_S firing) {
-    if (firings.empty() || firings[0].time != firing.time || firings[0].value != firing.value)
+    if (FIRING_S* known = find_copy(firings, firing)) {
+        if (firing.is_dated) known->time = firing.time;
+        known->report = std::max(known->report, firing.report);
+        known->is_dated = known->has_copy = true;
+        std::ranges::stable_sort(firings, std::greater(), &FIRING_S::time);
+    } else if (firings.empty() || firings[0].time != firing.time ||
+               firings[0].value != firing.value) {
         note(firings, std::move(firing));
+    }
 }
 
 // --- which categories are sensors
@@ -289,7 +316,8 @@ int on_report(void* data) {
     if (!data) return OPRT_INVALID_PARM;
     const auto& event = *static_cast<const TY_CTRL_DP_EVENT_S*>(data);
     if (event.action == ACTION_QUERY) return OPRT_OK;
-    const uint32_t time = event.time != 0 ? event.time : uni_time_get_posix();
+    const bool is_dated = event.time != 0;
+    const uint32_t time = is_dated ? event.time : uni_time_get_posix();
 
     STATE_S& st = state();
     const std::lock_guard lock(st.mutex);
@@ -297,7 +325,7 @@ int on_report(void* data) {
     for (TRACKED_S& tracked : dps_of(st, event.dev_id))
         for (const TY_CTRL_STD_DP_S& dp : event.dps)
             if (dp.std_code == tracked.std_code && dp.std_type == tracked.prop_tp)
-                note_report(tracked.firings, {dp.value, time, ++st.reports});
+                note_report(tracked.firings, {dp.value, time, ++st.reports, is_dated});
     return OPRT_OK;
 }
 

@@ -77,7 +77,7 @@ TEST_F(HomeControl, WorksABulbUntilItIsRemoved) {
 }
 
 TEST_F(HomeControl, KnowsADoorsLastTwoStatesAlsoAfterARestart) {
-    ASSERT_TRUE(panel_->start({"--no-lan"}) && home_.join(panel_->machine) && has_synced());
+    ASSERT_TRUE(panel_->start() && home_.join(panel_->machine) && has_synced());
     const std::string log =
         "sensor log " + cloud_.screen_id(node_of("door1")) + " doorcontact_state";
     ASSERT_TRUE(eventually([&] { return radio_.get("door1", {0x0500, 0}) == RADIO_BYTES{1}; }));

@@ -112,6 +112,34 @@ TEST_F(SensorLog, KeepsTheTwoNewestReports) {
     EXPECT_THAT(log_of(), testing::MatchesRegex("open@1700000... shut@30"));
 }
 
+TEST_F(SensorLog, KnowsTheCloudsCopyOfAFiring) {
+    run_sync();
+    uni_time_init();
+    uni_time_set(1700000030, true);
+    report({true, 1700000010});
+    report({false, 0});
+    report({false, 1700000029});
+    EXPECT_EQ(log_of(), "shut@1700000029 open@1700000010");
+    report({false, 1700000031});
+    EXPECT_EQ(log_of(), "shut@1700000031 shut@1700000029") << "its copy has come before";
+
+    // The copies of two firings come when both are over.
+    uni_time_set(1700000100, true);
+    report({true, 0});
+    report({false, 0});
+    report({true, 1700000098});
+    report({false, 1700000099});
+    EXPECT_EQ(log_of(), "shut@1700000099 open@1700000098");
+
+    history = [] {
+        report({true, 0});
+        return R"([{"dps":[)" + record("true", 1700000099000) + "," +
+               record("false", 1700000099000) + "]}]";
+    };
+    run_sync();
+    EXPECT_EQ(log_of(), "open@1700000099 shut@1700000099");
+}
+
 TEST_F(SensorLog, TakesTheCloudsHistoryButKeepsWhatCameMeanwhile) {
     answer_with({record("true", 1700000000923), R"({"dpid":2,"timeStamp":1,"value":"true"})",
                  R"({"dpid":1,"timeStamp":"9","value":"true"})", record("true", 1LL << 50),
