@@ -9,12 +9,15 @@
 #include "runtime/uni_text.h"
 #include "svc_ctrl_center/api/views.h"
 #include "svc_ctrl_center/members.h"
+#include "svc_ctrl_center/mirror/products.h"
 #include "svc_ctrl_center/traffic/lan.h"
 #include "svc_ctrl_center/traffic/send.h"
 
 namespace {
 
 constexpr std::string_view REMOTE_MARK = "-v-";  // in its node id, behind that of its blaster
+constexpr std::string_view LOCK = "ms";          // the category of its product
+constexpr int64_t TOO_LATE_FOR_LOCKS_MS = 30'000;
 
 using ACTION_S = RORI_SCENE_ACTION_S;
 
@@ -104,16 +107,25 @@ int send(const ACTION_S& action) {
     return ret != OPRT_OK ? ret : sender->send(action, dps);
 }
 
+// Who has tapped may be far away by now, and nobody there when the door opens.
+bool is_too_late_for(const ACTION_S& action) {
+    const RORI_CTRL_PROD_PTR prod = rori_ctrl_get_dev_prod(action.devid);
+    if (!prod || prod->category != LOCK) return false;
+    PR_NOTICE("lock %s gets no command: its run is late", action.devid.c_str());
+    return true;
+}
+
 // --- delays
 
-int __scene_action_delay(const RORI_SCENE_RULE_S& rule, size_t index) {
+int __scene_action_delay(const RORI_SCENE_RULE_S& rule, size_t index, bool is_late) {
     const ACTION_S& delay = rule.actions[index];
     PR_DEBUG("action index:%d, delay minutes:%d, seconds:%d", int(index), delay.minutes,
              delay.seconds);
     std::vector<std::string> done;  // the last one first
     for (size_t i = index + 1; i-- > 0;) done.push_back(rule.actions[i].action_id);
     const std::string continuation = "{\"id\":" + json_quoted(rule.info.id) +
-                                     ",\"act_id\":" + json_text(json_array_of(done)) + "}";
+                                     ",\"act_id\":" + json_text(json_array_of(done)) +
+                                     (is_late ? ",\"late\":true}" : "}");
     return rori_tm_sto_insert_delay_timer(rule.info.id, int64_t{delay.minutes} * 60 + delay.seconds,
                                           continuation);
 }
@@ -127,7 +139,7 @@ std::optional<size_t> next_index(const RORI_SCENE_RULE_S& rule,
     return {};
 }
 
-void __tmm_delay_action_cb(const std::string& data) {
+void __tmm_delay_action_cb(const std::string& data, int64_t late_ms) {
     const JSON_PTR continuation = ctrl_parse(data);
     const char* id = json_find_text(continuation.get(), "id");
     const cJSON* done = json_find_array(continuation.get(), "act_id");
@@ -144,19 +156,22 @@ void __tmm_delay_action_cb(const std::string& data) {
         return;
     }
     const auto next = next_index(*node->rule, json_strings(done));
+    const bool is_late = late_ms > TOO_LATE_FOR_LOCKS_MS ||
+                         cJSON_IsTrue(cJSON_GetObjectItem(continuation.get(), "late"));
     if (next)
-        (void)rori_scene_send_lan_cmd(*node->rule, *next);  // it logs each failure
+        (void)rori_scene_send_lan_cmd(*node->rule, *next, is_late);  // it logs each failure
     else
         PR_NOTICE("scene:%s has none of the actions before its delay any more", node->id().c_str());
 }
 
 }  // namespace
 
-int rori_scene_send_lan_cmd(const RORI_SCENE_RULE_S& rule, size_t first) {
+int rori_scene_send_lan_cmd(const RORI_SCENE_RULE_S& rule, size_t first, bool is_late) {
     int ret = OPRT_OK;
     for (size_t i = first; i < rule.actions.size(); ++i) {
         const bool is_delay = rule.actions[i].type == SCENE_ACTION_DELAY;
-        ret = is_delay ? __scene_action_delay(rule, i) : send(rule.actions[i]);
+        if (is_late && !is_delay && is_too_late_for(rule.actions[i])) continue;
+        ret = is_delay ? __scene_action_delay(rule, i, is_late) : send(rule.actions[i]);
         if (ret != OPRT_OK) PR_ERR("rori_scene_send_lan_cmd[%d] failed:%d.", int(i), ret);
         if (is_delay) break;
     }

@@ -13,7 +13,8 @@
 #include "runtime/gw_thread_pool.h"
 
 // A send that fails is logged, and the others follow. The result is that of the last one.
-int rori_scene_send_lan_cmd(const RORI_SCENE_RULE_S& rule, size_t first);
+// `is_late`: a pause before `first` has ended more than 30 s too late, so locks are left out.
+int rori_scene_send_lan_cmd(const RORI_SCENE_RULE_S& rule, size_t first, bool is_late = false);
 
 // Who carries the traffic of this action now; empty when that isn't known.
 std::string scene_action_lan_id(const RORI_SCENE_ACTION_S& action);

@@ -107,14 +107,14 @@ int merge_record(const std::string& key, const std::string& text, TIMER_STO_DATA
     if (!elements->child) PR_DEBUG("key:%s, data_num is 0", key.c_str());
 
     const int64_t posix_ms = uni_time_get_posix_ms();
-    const int64_t offset_ms = posix_ms - plat_now_ms();
+    const int64_t offset_ms = posix_ms - plat_now_ms();  // an overdue one's time lies in the past
     auto younger = std::exchange(entry.timers, {});
     const cJSON* element = nullptr;
     cJSON_ArrayForEach(element, elements) {
         const double time = json_number(element, "time", -1);
         const cJSON* data = json_find_object(element, "tm_msg");
         if (time >= 0 && time <= UINT32_MAX && data)
-            insert(entry, std::max(int64_t(time) * 1000, posix_ms) - offset_ms, json_text(data));
+            insert(entry, int64_t(time) * 1000 - offset_ms, json_text(data));
         else
             PR_ERR("key:%s, a stored timer lacks its time or its tm_msg", key.c_str());
     }
@@ -163,9 +163,10 @@ void __tm_msg_cb(const std::string& key) {
     if (found == st.keys.end()) return;
     TIMER_STO_DATA_S& entry = found->second;
 
-    std::vector<std::string> due;
-    while (!entry.timers.empty() && entry.timers.begin()->first <= plat_now_ms())
-        due.push_back(std::move(entry.timers.extract(entry.timers.begin()).mapped()));
+    const int64_t now_ms = plat_now_ms();
+    std::vector<decltype(entry.timers)::node_type> due;
+    while (!entry.timers.empty() && entry.timers.begin()->first <= now_ms)
+        due.push_back(entry.timers.extract(entry.timers.begin()));
     wait_for_earliest(entry);
     if (due.empty()) return;
     LOG_CALL(rori_tm_sto_data_write(st, key, entry));
@@ -173,7 +174,7 @@ void __tm_msg_cb(const std::string& key) {
     lock.unlock();
 
     LOG_CALL(rcd_db_save_all());
-    for (const std::string& data : due) callback(data);
+    for (const auto& timer : due) callback(timer.mapped(), now_ms - timer.key());
 }
 
 int __event_mqtt_conn_cb(void*) {

@@ -4,7 +4,7 @@
 //   rori_tm_sto_insert_delay_timer("night", 300, R"({"step":2})");
 //
 // They wait by the steady clock, and are stored with the time of day, which only the cloud
-// tells. So the stored ones come back once, after the first connect; an overdue one runs then,
+// tells. So the stored ones come back once, after the first connect. An overdue one runs then,
 // however late, and one whose key nobody has created is deleted. Until then nothing is written.
 //
 // A timer is on disk when its insert returns, and gone from there before its callback runs:
@@ -18,8 +18,8 @@
 
 #include "runtime/gw_thread_pool.h"
 
-// Gets the data of the insert, on the key's worker and with no lock held.
-using TM_STO_CB = std::function<void(const std::string& data)>;
+// Gets the data of the insert and how late it is, on the key's worker and with no lock held.
+using TM_STO_CB = std::function<void(const std::string& data, int64_t late_ms)>;
 
 // After rcd_db_init; 0 when done before. A reset of the types 0 to 3 drops all timers.
 int rori_tm_sto_init();

@@ -106,6 +106,25 @@ TEST_F(PanelScenes, RunOverTheLanAndEndOnceWhateverHappens) {
         panel().wait_log(R"(get key:night timer storage data: {"max_timer_num":5,"data":[]})"));
 }
 
+TEST_F(PanelScenes, OpenNoDoorHoursLate) {
+    for (const char* line :
+         {"pair lock", "rule add home then a001 1 true wait 60 a002 21 true a001 1 false"})
+        ASSERT_EQ(type(line).status, 0) << line;
+    ASSERT_TRUE(start_panel({}) && lists("home icon\nblink icon\n"));
+    ASSERT_TRUE(panel_->hears("lan device " + cloud_.device_id("gw") + " online"));
+    const auto has_light = [&](uint8_t on) {
+        return eventually([&] { return radio_.get("a001", {ON_OFF, 0x0000}) == RADIO_BYTES{on}; });
+    };
+    ASSERT_TRUE(panel_->does("scene run home") && panel().logged("lan scene id:home"));
+    ASSERT_TRUE(has_light(1));
+    panel().kill();
+    const int64_t begun_s = cloud_.now_s();
+    ASSERT_TRUE(eventually([&] { return cloud_.now_s() > begun_s + 120; }));
+    ASSERT_TRUE(panel_->start());
+    EXPECT_TRUE(has_light(0));
+    EXPECT_EQ(radio_.state("a002")->lock.openings, 0);
+}
+
 TEST_F(PanelScenes, RunByTheCloudAndByAButton) {
     ASSERT_EQ(cloud_.screen("homeswitch000001",
                             R"({"category":"cjkg","codes":{"1":"scene_1","2":"scene_2"}})"),

@@ -129,6 +129,40 @@ TEST(Delays, ComeBackOnceAfterAPowerCut) {
     }
 }
 
+TEST(Delays, OpenNoDoorLate) {
+    const auto live_on = [](const TempDir& dir, const std::function<void()>& work) {
+        one_life([&] {
+            world().shown = {{"door", "ms"}, {"lamp", "dj"}};
+            world().rules["home"] =
+                rule("home", {turn("a1", "lamp", true), delay("a2", 90), turn("a3", "door", true),
+                              turn("a4", "lamp", false), delay("a5", 90), turn("a6", "door", false),
+                              turn("a7", "lamp", true)});
+            world_start(dir.path());
+            work();
+        });
+    };
+    const TEXTS door_and_off = {turned("door", true), turned("lamp", false)};
+    const TEXTS door_and_on = {turned("door", false), turned("lamp", true)};
+    for (const int late_s : {29, 31}) {
+        SCOPED_TRACE(late_s);
+        const bool is_late = late_s > 30;
+        const TempDir dir;
+        live_on(dir, [] {
+            world_connect();
+            RORI_SCENE_STATUS_E status;
+            ASSERT_EQ(rori_scene_triggle("home", status), 0);
+        });
+        live_on(dir, [&] {
+            world_connect(WORLD_TIME + 90 + uint32_t(late_s));
+            EXPECT_EQ(sent_within(1), is_late ? TEXTS{turned("lamp", false)} : door_and_off);
+        });
+        live_on(dir, [&] {
+            world_connect(WORLD_TIME + 150);
+            EXPECT_EQ(sent_within(62'000), is_late ? TEXTS{turned("lamp", true)} : door_and_on);
+        });
+    }
+}
+
 TEST(Delays, OfBeforeTheLoadJoinTheStoredOnes) {
     const TempDir dir;
     live(dir, [] {
