@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <set>
 #include <utility>
@@ -11,6 +12,8 @@
 #include "runtime/bytes.h"
 #include "runtime/listeners.h"
 #include "runtime/log_call.h"
+#include "runtime/queue_timer.h"
+#include "runtime/uni_random.h"
 #include "runtime/uni_text.h"
 #include "runtime/workq.h"
 #include "storage/rcd_db.h"
@@ -30,6 +33,8 @@ constexpr uint32_t DB_MAX_BYTES = 1 << 20;
 constexpr size_t PATH_MAX_SIZE = 160;
 constexpr uint16_t QUEUE_SIZE = 1024;
 constexpr char SUBSCRIBER[] = "ir_lib_manage";
+constexpr int RETRIES = 3;
+constexpr uint32_t RETRY_MS = 60'000;  // and up to as much again by chance
 
 struct STATE_S {
     Listener<IR_LIBRARY_READY_CB> ready;
@@ -43,6 +48,8 @@ struct STATE_S {
     std::map<std::string, IR_LIBRARY_PTR, std::less<>> libraries;
     std::set<std::string, std::less<>> queued;
     std::string awaited;  // whose download runs; emptied when that is no longer wanted
+    std::map<std::string, int, std::less<>> failures;  // in a row; those devices are tried again
+    std::unique_ptr<QueueTimer> retry;                 // set by the init
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -196,11 +203,27 @@ bool install(const std::string& dev_id, IR_LIBRARY_PTR library) {
     return true;
 }
 
+void again_later(const std::string& dev_id, int failures) {
+    STATE_S& st = state();
+    const std::lock_guard lock(st.mtx);
+    if (failures > RETRIES || st.awaited != dev_id) return;
+    st.failures[dev_id] = failures;
+    st.retry->within(RETRY_MS + uni_random_range(RETRY_MS));
+}
+
+void try_again() {
+    std::unique_lock lock(state().mtx);
+    const auto failures = state().failures;
+    lock.unlock();
+    for (const auto& entry : failures) (void)rori_ir_center_lib_download(entry.first);  // logs
+}
+
 void download(const std::string& dev_id) {
     STATE_S& st = state();
     std::unique_lock lock(st.mtx);
     if (st.queued.erase(dev_id) == 0) return;
     st.awaited = dev_id;
+    const auto failed = st.failures.extract(dev_id);
     const std::vector<std::string> languages = st.languages;
     lock.unlock();
 
@@ -210,6 +233,7 @@ void download(const std::string& dev_id) {
         st.ready.tell(dev_id);
     } else {
         PR_ERR("ir center download lib error,dev_id = %s", dev_id.c_str());
+        again_later(dev_id, failed ? failed.mapped() + 1 : 1);
     }
 }
 
@@ -237,6 +261,7 @@ int on_reset(void* data) {
     std::unique_lock lock(st.mtx);
     st.libraries.clear();
     st.queued.clear();
+    st.failures.clear();
     st.awaited.clear();
     lock.unlock();
     for (const std::string& dev_id : stored_ids()) LOG_CALL(drop(dev_id));
@@ -263,6 +288,7 @@ int rori_ir_center_service_init(std::string_view path) {
     }
     const std::lock_guard lock(st.mtx);
     st.downloads = queue;
+    st.retry = std::make_unique<QueueTimer>(queue, try_again);
     st.path = path;
     return OPRT_OK;
 }
@@ -302,6 +328,7 @@ int rori_ir_center_del_code_lib(std::string_view dev_id) {
     const std::lock_guard disk(st.disk_mtx);
     std::unique_lock lock(st.mtx);
     st.queued.erase(id);
+    st.failures.erase(id);
     if (st.awaited == id) st.awaited.clear();
     const auto gone = st.libraries.extract(id);
     lock.unlock();

@@ -1,7 +1,8 @@
 // The code libraries of the home's remotes: downloaded, stored, and all kept in memory.
 //
 // A download builds the new library, stores it and only then shows it, so a failure
-// leaves the old one. One goes when its device is no longer shown, and all at a reset.
+// leaves the old one; it is tried again three times, some minutes apart. One goes when its device
+// is no longer shown, and all at a reset.
 //
 // Call from any thread; only deleting waits, for the disk. What the mirror calls stands
 // in svc_ctrl_center/needs.h. Results: -6 without such a library or key, or without its

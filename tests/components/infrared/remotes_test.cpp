@@ -145,6 +145,16 @@ TEST_F(Remotes, OnlyAWholeNewerLibraryReplacesTheOld) {
     EXPECT_EQ(rori_ir_center_lib_download("../x"), OPRT_INVALID_PARM);
 }
 
+TEST_F(Remotes, ALibraryThatCouldNotBeFetchedComesLater) {
+    EXPECT_THAT(download("tv", ""), ElementsAre());
+    {
+        const std::lock_guard lock(world.mtx);
+        world.libraries["zh"] = library({named("a", 7, "A")});
+    }
+    clock_pass(120'000);
+    EXPECT_TRUE(eventually([] { return rori_ir_center_lib_exist("tv") == 1; }));
+}
+
 TEST_F(Remotes, NamesOfASecondLanguageFindTheirKeys) {
     download("tv", library({named("a", 7, "A")}));
     ASSERT_EQ(rori_ir_center_set_language("en"), 0);
