@@ -187,9 +187,10 @@ std::string record_of(const TAL_ZG_NWK_INFO_S& net) {
     return json_text(record);
 }
 
-// A radio without a network tells of none, and that is no news about the home's.
+// A radio without a network tells of none, and that is no news about the home's. After a
+// factory reset it tells of the old home's until a new one is formed.
 void keep_record(const TAL_ZG_NWK_INFO_S& net) {
-    if (net.netStatus != NETWORK_UP) return;
+    if (net.netStatus != NETWORK_UP || host_network_is_given_up(net.nwk_key)) return;
     if (std::string saved; wd_common_read(NET_INFO_KEY, saved) == 0 && saved == record_of(net))
         return;
     // Without the record the stored devices still keep the next start from forming.

@@ -120,7 +120,7 @@ TEST_F(LayerStart, AnUnreadableKeyIsRebuiltFromTheHostsFile) {
 }
 
 TEST_F(LayerStart, AFactoryResetForgetsTheNetworkButNotTheOtherModes) {
-    open_stores();
+    connect();
     host_paths_set({dir_.path(), dir_.path(), dir_.path(), dir_.path()});
     ASSERT_EQ(rori_gw_host_nwk_info_save_cb({.network_key = NETWORK.nwk_key}), 0);
     const std::string log = dir_ / "zigbee_nwk_recovery_info.txt";
@@ -134,6 +134,8 @@ TEST_F(LayerStart, AFactoryResetForgetsTheNetworkButNotTheOtherModes) {
     EXPECT_EQ(rori_z3_network_forget(), 0);
     EXPECT_NE(host_network_file_read(file), 0);
     EXPECT_FALSE(std::filesystem::exists(log));
+    host(FROM_HOST_E::network_info, NETWORK);
+    EXPECT_THAT(calls(), Not(Contains(SAVED))) << "the radio has it until the next start";
 }
 
 TEST_F(LayerStart, AQuickAnswerEndsTheFormingAndAFullDiskStopsNothing) {
