@@ -32,9 +32,9 @@ TY_CTRL_ONLINE_CODE_E lan_code(const RORI_DEV_DATA_S& dev, bool available) {
                         available ? CTRL_ONLINE_ASSUMED : CTRL_ONLINE_UNKNOWN);
 }
 
-// A gateway also answers for a device that is unplugged, and an answer is a sign of life.
+// Remotes have none, and those of an unplugged device say nothing.
 void ask_for_values(const RORI_DEV_DATA_S& dev) {
-    if (lan_code(dev, true) == CTRL_OFFLINE) return;
+    if (dev.ir_ctrl.is_ir || lan_code(dev, true) == CTRL_OFFLINE) return;
     LOG_CALL(rori_lan_dev_dp_query(dev.communicate, dev.dev_if.node_id));
 }
 

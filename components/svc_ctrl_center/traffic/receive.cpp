@@ -219,7 +219,9 @@ void __frame_recv_cmd_cb(const TY_FRAME_RECV_CMD_S& cmd) {
     const int ret = _rori_ctrl_get_recv_cmd_dev_id(cmd.id, cmd.cmd_js.get(), dev_id);
     if (ret == OPRT_COM_ERROR) ctrl_fetch_missed(cmd.id, ctrl_cid(cmd.cmd_js.get(), cmd.id));
     if (ret != OPRT_OK) return;
-    __dev_online_process({cmd.type, dev_id, CTRL_ONLINE, CTRL_ONLINE_REPORT});
+    // A gateway answers from its memory, so also for a device that is unplugged.
+    if (cmd.action != ACTION_ANSWER || dev_id == cmd.id)
+        __dev_online_process({cmd.type, dev_id, CTRL_ONLINE, CTRL_ONLINE_REPORT});
     LOG_CALL(__frame_handle_recv_dp(cmd, dev_id));
 }
 

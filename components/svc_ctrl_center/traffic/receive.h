@@ -1,6 +1,7 @@
 // Reports of all devices, by whichever road: stores their values, and tells them.
 //
-// A report also says that its device is online, and confirms a command that waits for it.
+// A report also says that its device is online, and confirms a command that waits for it; a
+// gateway's answer for a device behind it doesn't say that.
 // The events follow in this order: "dp-", "dev_shortcut_report", "raw_dp-", "cst_dp-".
 // Call from any thread: reports are applied on "cc_frame", in their order.
 #pragma once
