@@ -3,20 +3,25 @@
 #include <algorithm>
 #include <map>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "runtime/bytes.h"
+#include "runtime/plat_clock.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
 
 namespace {
 
 constexpr size_t PAGE_HEAD_SIZE = 5;
 constexpr size_t PAGE_ENTRY_SIZE = 22;
+constexpr int64_t ANSWER_MS = 10'000;  // relays take their time, and the next request comes soon
+
+using LINK = std::pair<uint16_t, uint16_t>;  // a node, and the next one towards us
 
 struct STATE_S {
     std::vector<uint16_t> chain;
     uint16_t start_node = 0;
-    std::map<uint16_t, uint16_t> next_hop;  // by node: the links that were asked for
+    std::map<LINK, int64_t> asked_ms;  // when a request last named the link
 };
 
 STATE_S& state() {
@@ -60,17 +65,21 @@ std::optional<ZB_SOURCE_ROUTE_S> route_entry(const char* role, uint8_t index, in
     return std::nullopt;
 }
 
+void await_link(const LINK& link) {
+    state().asked_ms[link] = plat_now_ms();
+}
+
 // Each relay is some entry's next hop, so no route is followed and no circle can hold us.
-std::set<uint16_t> take_source_routes(STATE_S& st) {
+std::set<uint16_t> take_source_routes(std::map<uint16_t, uint16_t>& next_hop) {
     std::set<uint16_t> relays;
     const int size = tal_zigbee_host_get_source_route_table_size(0);
     for (int index = 0; index < size; ++index) {
         const auto entry = route_entry("cNodeid", uint8_t(index), size);
         if (!entry) continue;
         if (entry->closer == ZB_NO_ROUTE_INDEX) {
-            st.next_hop[entry->node] = ZB_COORDINATOR;
+            next_hop[entry->node] = ZB_COORDINATOR;
         } else if (const auto relay = route_entry("destination", entry->closer, size)) {
-            st.next_hop[entry->node] = relay->node;
+            next_hop[entry->node] = relay->node;
             relays.insert(relay->node);
         }
     }
@@ -95,20 +104,23 @@ void take_page_entry(ByteReader& in, uint16_t heard_by) {
 }  // namespace
 
 void route_chain_clear() {
-    state() = {};
+    STATE_S& st = state();
+    st.chain.clear();
+    st.start_node = 0;
+    const int64_t now_ms = plat_now_ms();
+    std::erase_if(st.asked_ms, [&](const auto& link) { return now_ms - link.second >= ANSWER_MS; });
 }
 
 int route_chain_add(uint16_t node_id, bool is_start) {
     STATE_S& st = state();
-    if (!st.chain.empty()) st.next_hop[st.chain.back()] = node_id;
+    if (!st.chain.empty()) await_link({st.chain.back(), node_id});
     st.chain.push_back(node_id);
     if (is_start) st.start_node = node_id;
     return OPRT_OK;
 }
 
 int route_chain_link_check(uint16_t node_id, uint16_t next_hop) {
-    const auto link = state().next_hop.find(node_id);
-    return link != state().next_hop.end() && link->second == next_hop ? OPRT_OK : OPRT_NOT_FOUND;
+    return state().asked_ms.contains({node_id, next_hop}) ? OPRT_OK : OPRT_NOT_FOUND;
 }
 
 int lqi_route_chain_request(uint16_t start_node_id) {
@@ -137,11 +149,13 @@ int lqi_route_chain_request(uint16_t start_node_id) {
 
 int lqi_all_nodes_request() {
     route_chain_clear();
-    const std::set<uint16_t> relays = take_source_routes(state());
-    for (const ZB_NEIGHBOR_S& neighbor : own_neighbors()) {
-        state().next_hop.try_emplace(neighbor.node, ZB_COORDINATOR);
-        report_own_link(neighbor);
-    }
+    std::map<uint16_t, uint16_t> next_hop;
+    const std::set<uint16_t> relays = take_source_routes(next_hop);
+    const std::vector<ZB_NEIGHBOR_S> neighbors = own_neighbors();
+    for (const ZB_NEIGHBOR_S& neighbor : neighbors)
+        next_hop.try_emplace(neighbor.node, ZB_COORDINATOR);
+    for (const LINK link : next_hop) await_link(link);
+    for (const ZB_NEIGHBOR_S& neighbor : neighbors) report_own_link(neighbor);
     PR_DEBUG("RelayNodes amount:%d", int(relays.size()));
     for (const uint16_t relay : relays)
         if (tal_zigbee_host_send_lqi_table_request(0, relay, 0) != 0)

@@ -8,7 +8,8 @@
 #include <cstdint>
 #include <span>
 
-// One route: the device, each relay towards us, and last the coordinator.
+// One route: the device, each relay towards us, and last the coordinator. Links that were
+// asked for in the last ten seconds are still awaited after a clear.
 void route_chain_clear();
 int route_chain_add(uint16_t node_id, bool is_start);
 // 0 when `next_hop` follows `node_id` on a route that was asked for, else OPRT_NOT_FOUND.

@@ -10,6 +10,7 @@ constexpr uint16_t RESPONSE = 0x8000, DEVICE_ANNOUNCE = 0x0013;
 constexpr uint8_t NOT_FOUND = 0x81, INVALID_ENDPOINT = 0x82, NOT_ACTIVE = 0x83,
                   NOT_SUPPORTED = 0x84, NO_ENTRY = 0x88;
 constexpr size_t LQI_PAGE = 3;
+constexpr int64_t LQI_MS = 300;  // until a relay answers
 
 // A request gives its response from the status on; nothing: it stays unanswered.
 using REQUEST_FN = RADIO_BYTES (*)(RADIO_NODE_S& node, ByteReader& in);
@@ -121,11 +122,12 @@ RADIO_BYTES on_leave(RADIO_NODE_S& node, ByteReader& in) {
 struct REQUEST_S {
     uint16_t cluster;
     REQUEST_FN answer;
+    int64_t after_ms = 0;
 };
 constexpr REQUEST_S REQUESTS[] = {
-    {0x0000, on_network_address},   {0x0001, on_ieee_address},     {0x0002, on_node_descriptor},
-    {0x0004, on_simple_descriptor}, {0x0005, on_active_endpoints}, {0x0021, on_binding<true>},
-    {0x0022, on_binding<false>},    {0x0031, on_link_quality},     {0x0034, on_leave},
+    {0x0000, on_network_address},   {0x0001, on_ieee_address},         {0x0002, on_node_descriptor},
+    {0x0004, on_simple_descriptor}, {0x0005, on_active_endpoints},     {0x0021, on_binding<true>},
+    {0x0022, on_binding<false>},    {0x0031, on_link_quality, LQI_MS}, {0x0034, on_leave},
 };
 
 }  // namespace
@@ -140,7 +142,9 @@ void radio_zdo_receive(RADIO_NODE_S& node, const RADIO_FRAME_S& frame) {
     const uint8_t sequence = in.u8();
     const RADIO_BYTES answer = known ? request->answer(node, in) : RADIO_BYTES{NOT_SUPPORTED};
     if (!in.ok() || answer.empty()) return;
-    air_send(node, {.cluster = uint16_t(frame.cluster | RESPONSE),
-                    .bytes = ByteWriter().u8(sequence).bytes(answer).take(),
-                    .endpoint = 0});
+    const RADIO_FRAME_S response = {.cluster = uint16_t(frame.cluster | RESPONSE),
+                                    .bytes = ByteWriter().u8(sequence).bytes(answer).take(),
+                                    .endpoint = 0};
+    if (!known || request->after_ms == 0) return air_send(node, response);
+    node.air->time.after(request->after_ms, [&node, response] { air_send(node, response); });
 }

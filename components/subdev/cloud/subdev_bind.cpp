@@ -47,6 +47,14 @@ constexpr int RESET_AT_BIND = 1;
 SUBDEV_DELAY wait_for_list();
 SUBDEV_DELAY run_pass();
 
+// A bound device that was reset and paired again. It works on with its old record until the
+// cloud has answered.
+struct REBIND_S {
+    SUBDEV_NODE_PTR node;
+    DEV_IF_S dev;
+};
+using REBIND_PTR = std::shared_ptr<const REBIND_S>;
+
 struct STATE_S {
     std::atomic<bool> inited = false;
     SubdevWorker worker{wait_for_list, run_pass};
@@ -54,6 +62,7 @@ struct STATE_S {
 
     std::mutex mtx;  // guards everything below
     std::optional<SUBDEV_BIND_ENGR_CBS_S> engr;
+    std::map<std::string, REBIND_PTR, std::less<>> rebinds;
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -93,12 +102,35 @@ DEV_IF_S record_of(const SUBDEV_BIND_REQ_S& request) {
     return dev;
 }
 
+int renew(const DEV_IF_S& dev) {
+    subdev_event_publish(SUBDEV_EVT_REBIND, dev.id);
+    return subdev_core_renew_node(dev);
+}
+
 int create_or_renew(const DEV_IF_S& dev) {
     const int ret = subdev_core_create_node(dev);
     if (ret != OPRT_SUBDEV_EXISTS) return ret;
     PR_NOTICE("dev  %s is alread in . so rebind", dev.id.c_str());
-    subdev_event_publish(SUBDEV_EVT_REBIND, dev.id);
-    return subdev_core_renew_node(dev);
+    SUBDEV_NODE_PTR node = subdev_core_find_node(dev.id);
+    if (!node || node->state() != SUBDEV_BOUND || node->dev_if()->pk != dev.pk ||
+        subdev_bind_get_engr_cb())
+        return renew(dev);
+    const auto rebind = std::make_shared<const REBIND_S>(std::move(node), dev);
+    const std::lock_guard lock(state().mtx);
+    state().rebinds.insert_or_assign(dev.id, rebind);
+    return 0;
+}
+
+std::vector<REBIND_PTR> rebinds() {
+    const std::lock_guard lock(state().mtx);
+    std::vector<REBIND_PTR> all;
+    for (const auto& [id, rebind] : state().rebinds) all.push_back(rebind);
+    return all;
+}
+
+void forget_rebind(const REBIND_PTR& rebind) {
+    const std::lock_guard lock(state().mtx);
+    std::erase_if(state().rebinds, [&](const auto& entry) { return entry.second == rebind; });
 }
 
 // --- the worker
@@ -155,10 +187,8 @@ int ask_cloud(const DEV_IF_S& dev, JSON_PTR& answer) {
                                  : http_device_bind_v46(dev, answer);
 }
 
-TRY_E try_bind(const SUBDEV_NODE_PTR& node, const DEV_IF_S& dev) {
-    subdev_hb_ol_set_rept_stat(*node, SUBDEV_REPT_SENT);
-    JSON_PTR answer;
-    int ret = ask_cloud(dev, answer);
+TRY_E take_result(const SUBDEV_NODE_PTR& node, const DEV_IF_S& dev, int ret,
+                  const JSON_PTR& answer) {
     if (ret == OPRT_API_SUB_NODE) {
         PR_NOTICE("Subdev in election,del dev:%s.", dev.id.c_str());
         (void)gw_subdev_unbind(node);  // logged there
@@ -179,6 +209,24 @@ TRY_E try_bind(const SUBDEV_NODE_PTR& node, const DEV_IF_S& dev) {
     if (ret == 0) return TRY_E::bound;
     note_failure(*node, answer.get(), ret, true);
     return TRY_E::over;
+}
+
+TRY_E try_bind(const SUBDEV_NODE_PTR& node, const DEV_IF_S& dev) {
+    subdev_hb_ol_set_rept_stat(*node, SUBDEV_REPT_SENT);
+    JSON_PTR answer;
+    const int ret = ask_cloud(dev, answer);
+    return take_result(node, dev, ret, answer);
+}
+
+TRY_E try_rebind(const REBIND_PTR& rebind) {
+    JSON_PTR answer;
+    const int ret = rebind->node->is_gone() ? OPRT_NOT_FOUND : ask_cloud(rebind->dev, answer);
+    if (ret == OPRT_COM_ERROR) return TRY_E::later;
+    const bool is_gone = rebind->node->is_gone();  // deleted, or paired as another product
+    const int renewed = is_gone ? OPRT_NOT_FOUND : renew(rebind->dev);
+    forget_rebind(rebind);
+    const SUBDEV_NODE_PTR node = renewed == 0 ? subdev_core_find_node(rebind->dev.id) : nullptr;
+    return node ? take_result(node, rebind->dev, ret, answer) : TRY_E::over;
 }
 
 TRY_E visit(const SUBDEV_NODE_PTR& node) {
@@ -202,12 +250,17 @@ SUBDEV_DELAY run_pass() {
     if (const auto engr = subdev_bind_get_engr_cb()) return engr->bind_work();
     PR_DEBUG("sub device bind start");
     bool did_work = false, waits = false;
-    SUBDEV_ITER_S iter;
-    while (const SUBDEV_NODE_PTR node = subdev_core_unbind_node_iter(iter)) {
-        const TRY_E outcome = visit(node);
+    const auto has_bound = [&](TRY_E outcome) {
         did_work = did_work || outcome == TRY_E::bound || outcome == TRY_E::again;
         waits = waits || outcome == TRY_E::later;
-        if (outcome == TRY_E::bound) break;
+        return outcome == TRY_E::bound;
+    };
+    const std::vector<REBIND_PTR> again = rebinds();
+    bool is_over = std::ranges::any_of(
+        again, [&](const REBIND_PTR& rebind) { return has_bound(try_rebind(rebind)); });
+    for (SUBDEV_ITER_S iter; !is_over;) {
+        const SUBDEV_NODE_PTR node = subdev_core_unbind_node_iter(iter);
+        is_over = !node || has_bound(visit(node));
     }
     if (!did_work && waits) {
         const int64_t pause_ms = state().no_answer_ms;
@@ -345,6 +398,11 @@ int gw_subdev_bind_dev(const SUBDEV_BIND_REQ_S& request) {
     state().no_answer_ms = NO_ANSWER_MS;  // somebody waits for this one
     ret = state().worker.start(QUICK_MS);
     return ret == 0 ? 0 : fail(CODE_NO_TIMER, ret);
+}
+
+bool subdev_bind_is_asked_again(std::string_view id) {
+    const std::lock_guard lock(state().mtx);
+    return state().rebinds.contains(id);
 }
 
 void subdev_bind_tell_result(const SUBDEV_NODE_S& node, const cJSON* answer, int result) {

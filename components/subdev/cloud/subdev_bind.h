@@ -3,6 +3,9 @@
 //   gw_subdev_bind_dev -> node, not bound -> the worker asks the cloud, three times
 //   at most -> schema and record on disk -> "dev.bind" -> the manager's dev_bind_ifm
 //
+// A bound device that is paired again as the same product keeps its node until the
+// cloud has answered: without the cloud it still obeys.
+//
 // The worker binds one device in a pass, and begins only when the cloud's list
 // of devices was fetched or given up (subdev_list.h). Nodes that the cloud itself
 // has announced are the topology's (subdev_topo.h).
@@ -51,6 +54,8 @@ int gw_subdev_bind_dev(const SUBDEV_BIND_REQ_S& request);  // -1: the registry i
 // `fill`, schema, DP control and bind: all or nothing. Then "dev.bind".
 int gw_bind_device_with_schema(const SUBDEV_NODE_PTR& node, std::string_view schema,
                                const SUBDEV_CHANGE_CB& fill = {});
+// It is bound, and works on with its old record until the cloud has answered once more.
+bool subdev_bind_is_asked_again(std::string_view id);
 // Tells the manager how a bind has ended. `answer` may be null.
 void subdev_bind_tell_result(const SUBDEV_NODE_S& node, const cJSON* answer, int result);
 

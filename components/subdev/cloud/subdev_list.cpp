@@ -10,6 +10,7 @@
 #include "runtime/tal_log.h"
 #include "runtime/uni_random.h"
 #include "runtime/uni_text.h"
+#include "subdev/cloud/subdev_bind.h"
 #include "subdev/cloud/subdev_http.h"
 #include "subdev/gw_subdev.h"
 #include "subdev/needs.h"
@@ -61,7 +62,7 @@ std::optional<SUBDEV_LISTED> read_entries(const cJSON* nodes, bool with_types) {
 }
 
 void check(const SUBDEV_NODE_PTR& node, const SUBDEV_LISTED& listed) {
-    if (node->is_gone()) return;
+    if (node->is_gone() || subdev_bind_is_asked_again(node->id)) return;
     if (node->dev_if()->list_chk_skip) {
         // Nothing is stored, so it fails only for a device that has gone.
         (void)subdev_core_sto_if_update(node, [](DEV_IF_S& dev) { dev.list_chk_skip = false; });

@@ -241,7 +241,7 @@ TEST(MirrorStore, ARebindGetsItsRulesBackThroughAnyPowerCut) {
         add_devices();
         ASSERT_EQ(send(ADD, "'a'", coupling("b")), 0);
         ASSERT_EQ(send(ADD, "'a1'", coupling("c")), 0);
-        ASSERT_EQ(ask_bind("b"), 0);
+        ASSERT_EQ(ask_bind("b", "another"), 0);
         ASSERT_EQ(stored(), "a1>c:1-1 ");
         ASSERT_EQ(rcd_db_save_all(), 0);
     }));

@@ -153,9 +153,28 @@ TEST_F(Subdev, RefusesBadRequestsAndNewDevicesWhenFull) {
     add_device("d1");
     ASSERT_EQ(subdev_limit_set_max(1), 1);
     EXPECT_EQ(ask_bind("d2"), OPRT_COM_ERROR);
-    EXPECT_EQ(ask_bind("d1"), 0);
+    EXPECT_EQ(ask_bind("d1", "another"), 0);
     EXPECT_THAT(take_notes(), ElementsAre("dev.rebind d1", "dev.unbind d1"));
     EXPECT_THAT(ids_of(SUBDEV_NOT_BOUND), ElementsAre("d1"));
+}
+
+TEST_F(Subdev, AKnownDeviceWorksOnUntilTheCloudHasAnswered) {
+    for (const char* id : {"d1", "d2"}) add_device(id);
+    answer(API_LIST, {"[]"});
+    answer(API_BIND, {"", OPRT_COM_ERROR});
+    for (const char* id : {"d1", "d2"}) ASSERT_EQ(ask_bind(id, "lamp"), 0);
+    go_online();
+    pass(60'000, 1000);
+    EXPECT_THAT(ids_of(SUBDEV_BOUND), ElementsAre("d1", "d2"));
+    EXPECT_EQ(gw_subdev_unbind("d2"), 0);
+    take_notes();
+
+    answer(API_BIND, {bind_answer("s1", TWO_DPS)});
+    pass(600'000, 1000);
+    EXPECT_THAT(take_notes(), ElementsAre("dev.rebind d1", "dev.unbind d1", "dev.bind d1",
+                                          "dev.bind.ret d1", "bound d1 0"));
+    EXPECT_THAT(ids_of(SUBDEV_BOUND), ElementsAre("d1"));
+    EXPECT_EQ(dp_count("d1"), 2U);
 }
 
 TEST_F(Subdev, ALateAnswerIsDropped) {

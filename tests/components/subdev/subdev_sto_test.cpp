@@ -159,7 +159,7 @@ TEST(SubdevPowerCut, InADeletionOrARebind) {
         add_device("d1", "s1");
         add_device("d2", "s2");
     };
-    const auto act = [] { EXPECT_EQ(gw_subdev_unbind("d1") + ask_bind("d2"), 0); };
+    const auto act = [] { EXPECT_EQ(gw_subdev_unbind("d1") + ask_bind("d2", "another"), 0); };
     cut_records(boot, prepare, act, [](bool finished) {
         const auto stored = stored_records();
         for (const auto& [id, dev] : stored) EXPECT_EQ(dp_count(id), dev.bind ? 1U : 0U);

@@ -562,6 +562,8 @@ TEST_F(HostLoop, RoutesEnd) {
 
     radio.routes[0].second = 1;
     EXPECT_EQ(route().size(), 4U);
+    host_report_cbs().lqi(nullptr, 7, -40, 150, 0);  // the first request's
+    EXPECT_EQ(take<Z3_LINK_QUALITY_S>(FROM_HOST_E::link_quality).lqi, 150);
     radio.routes = {{LAMP_NODE, 1}};
     for (uint8_t i = 1; i < 100; ++i) radio.routes.emplace_back(i, i + 1);
     EXPECT_EQ(route().size(), 59U);

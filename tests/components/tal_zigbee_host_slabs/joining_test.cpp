@@ -417,7 +417,7 @@ TEST_F(Joining, TellsTheLinkQualityOfEveryNode) {
     pass(3000);
     messages_.clear();
     EXPECT_EQ(lqi_all_nodes_request(), 0);
-    settle();
+    pass(1000);
     std::multiset<std::string> nodes;
     int behind_a_relay = 0;
     for (const auto& link : got<Z3_LINK_QUALITY_S>(FROM_HOST_E::link_quality))

@@ -188,6 +188,7 @@ TEST_F(Operations, ReadNeighbourTablesPageByPage) {
     EXPECT_EQ(lqi_all_nodes_request(), 0);
     EXPECT_EQ(route_chain_link_check(NODE, 0x0B0B), OPRT_NOT_FOUND);
 
+    pass(10'000);
     route_chain_clear();
     EXPECT_EQ(lqi_route_chain_request(NODE), -1);
     for (const uint16_t node : {+NODE, 0x0A0A, 0}) route_chain_add(node, node == NODE);

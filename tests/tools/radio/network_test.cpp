@@ -188,9 +188,14 @@ TEST_F(Radio, HoldsTwoHundredDevicesOverARestart) {
     radio_.press("light1");
     EXPECT_EQ(callbacks(0x59), hexes({node("light1") + eui("light1") + "FF D8 00"}));
     heard();
-    const RADIO_BYTES page = bin(ask("light1", 0x0031, "01 0A", 0).at(0));
+    const auto neighbours = [&](const char* request) {
+        EXPECT_THAT(ask("light1", 0x0031, request, 0), SizeIs(0));
+        clock_pass(300);
+        return bin(heard().at(0));
+    };
+    const RADIO_BYTES page = neighbours("01 0A");
     EXPECT_EQ(hex(std::span(page).first(8)), hex("8031 00 01 00 0C 0A 02"));
-    EXPECT_THAT(bin(ask("light1", 0x0031, "01 00", 0).at(0)), SizeIs(8 + 3 * 22));
+    EXPECT_THAT(neighbours("01 00"), SizeIs(8 + 3 * 22));
 
     ask("colour1", 0x0021, "01" + eui("colour1") + "01 0600 03" + command(0x26) + "01", 0);
     ask("colour1", 0x0006, "10 02 06 00 0000 10 0000 AA00");
