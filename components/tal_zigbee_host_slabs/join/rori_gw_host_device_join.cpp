@@ -350,7 +350,7 @@ void dev_join_table_tick() {
         const std::string& id = entry.dev_if.nodeEuiStr;
         if (plat_now_ms() >= step_due_ms(entry) && !step(entry)) {
             const bool is_announced = entry.dev_if.bindMsgState == Z3_BIND_MSG_SENT;
-            (is_announced ? unsettled_forget : unsettled_cut_off)(entry.eui64);
+            (is_announced ? unsettled_announced : unsettled_cut_off)(entry.eui64);
             del_dev_z3_table(id);
         } else if (plat_now_ms() >= bind_msg_due_ms(entry) && !repeat_bind_msg(entry)) {
             unannounced.push_back({.id = id, .node_id = entry.dev_if.nodeId});

@@ -106,6 +106,9 @@ void unsettled_removed(const EUI64& eui64) {
 }
 
 void unsettled_announced(const EUI64& eui64) {
+    const bool is_refused = z3_slabs_GetPermitNetStatus() == Z3_PERMIT_CLOSED &&
+                            !zb_call(host_report_cbs().whitelist_check, eui64);
+    if (is_refused) return unsettled_cut_off(eui64);
     STATE_S& st = state();
     st.announced.emplace_back(eui64, plat_now_ms() + ON_DISK_MS);
     if (!st.forgetter.due_ms) zb_event_start(st.forgetter, ON_DISK_MS);

@@ -10,15 +10,18 @@
 void unsettled_load();
 void unsettled_clear();  // the network is given up, or the home reset
 
-void unsettled_joins(const EUI64& eui64);      // its interview begins, or will soon
-void unsettled_announced(const EUI64& eui64);  // the device layer will soon have it on disk
-void unsettled_removed(const EUI64& eui64);    // and has not left yet, as far as we have heard
-void unsettled_forget(const EUI64& eui64);     // it is in the home, or out of the network
+void unsettled_joins(const EUI64& eui64);  // its interview begins, or will soon
+// The device layer will soon have it on disk, unless the network is closed: then only those
+// are taken that are in the home already.
+void unsettled_announced(const EUI64& eui64);
+void unsettled_removed(const EUI64& eui64);  // and has not left yet, as far as we have heard
+void unsettled_forget(const EUI64& eui64);   // it is in the home, or out of the network
 
 bool unsettled_is_removed(const EUI64& eui64);
 
-// A restart, or its silence, has ended the interview too soon. The device thinks that it is
-// at home, and says nothing: so it is searched for whenever the network is opened.
+// A restart, or its silence, has ended the interview too soon, or the network was closed by
+// then. The device thinks that it is at home, and says nothing: so it is searched for
+// whenever the network is opened.
 void unsettled_cut_off(const EUI64& eui64);
 bool unsettled_is_cut_off(const EUI64& eui64);
 void unsettled_search();

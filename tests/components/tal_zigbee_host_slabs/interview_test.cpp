@@ -2,6 +2,7 @@
 #include "paper_radio.h"
 #include "runtime/uni_codec.h"
 #include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
+#include "tal_zigbee_host_slabs/join/unsettled.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
 #include "tests/mutator.h"
 
@@ -247,6 +248,12 @@ TEST_F(Interview, StoresADeviceBeforeItIsAnnounced) {
     EXPECT_EQ(unsettled, 1U);
     pass(101);
     EXPECT_EQ(unsettled, 0U) << "the device layer has it on disk";
+    forget_all();
+    z3_slabs_SetNetworkStatus(Z3_PERMIT_CLOSED);
+    join_thermometer();
+    pass(100'000);
+    EXPECT_TRUE(unsettled == 1 && unsettled_is_cut_off(DEVICE)) << "it may have been refused";
+    z3_slabs_SetNetworkStatus(1);
     forget_all();
     announce();
     tell_basic("_TZ30_homelamp00000001");
