@@ -318,7 +318,10 @@ int group_scene_exec_local_scene(std::string_view group_id, std::string_view sce
     const std::optional<uint16_t> group = grp_sce_id_parse(group_id);
     const std::optional<uint16_t> scene = grp_sce_id_parse(scene_id);
     if (!gw_dev_scene_cb || !group || !scene) return OPRT_INVALID_PARM;
-    LOG_CALL(group_scene_cmd_exce(group_id, *scene, "", 0));
+    const auto note_use = [group_text = std::string(group_id), scene_no = *scene] {
+        LOG_CALL(group_scene_cmd_exce(group_text, scene_no, "", 0));
+    };
+    LOG_CALL(sf_subdev_cmd_schedule(note_use));  // like the scene, behind the earlier commands
 
     std::string dev_id = ANY_DEVICE;
     if (rori_iot_get_one_dev_by_group_scene(*group, *scene, 0, dev_id) != 0)

@@ -12,6 +12,7 @@
 #include "runtime/tal_os.h"
 #include "runtime/uni_text.h"
 #include "smart_frame/dp_model.h"
+#include "smart_frame/dp_reliable.h"
 #include "svc_gw_base/needs.h"
 #include "svc_gw_base/protocol_mgr.h"
 
@@ -81,6 +82,17 @@ bool is_silent(const std::string& dev_id, uint8_t dpid, int64_t after_ms) {
 
 bool is_same(const GRP_SCE_CMD_S& a, const GRP_SCE_CMD_S& b) {
     return a.grp_id == b.grp_id && a.sce_id == b.sce_id && a.dp_id == b.dp_id;
+}
+
+// The members have newer orders than what the engine still repeats to them.
+void end_repetitions(uint16_t group, uint16_t scene, uint8_t dpid) {
+    DP_SET dpids;
+    if (scene == 0)
+        dpids.set(dpid);
+    else
+        dpids.set();  // a scene is a whole state
+    for (const GRP_SCE_MEMBER_S& member : group_scene_sto_members(group, scene))
+        dp_reliable_supersede(member.dev_id, dpids);
 }
 
 // --- the thread
@@ -237,6 +249,7 @@ int group_scene_cmd_exce(std::string_view group_id, uint16_t scene_id, std::stri
     if (!group) return OPRT_INVALID_PARM;
     PR_DEBUG("start group scene cmd exce, devid:%s,grp_id:%d,sce_id:%d,dp_id:%d",
              uni_printable(member).c_str(), *group, scene_id, dpid);
+    end_repetitions(*group, scene_id, dpid);
 
     const int64_t due_ms = plat_now_ms() + (is_of_type(member, TYPE_WITHOUT_DELAY) ? 0 : DELAY_MS);
     hand_over([&](INBOX_S& inbox) { inbox.commands.push_back({*group, scene_id, dpid, due_ms}); });

@@ -2,7 +2,8 @@
 //
 // Nobody confirms a group frame. So 15 s after it each member is asked for the DPs
 // that the command concerns, one a second; a repeated command starts the 15 s anew.
-// A DP that stays silent is asked for twice more, 10 s apart.
+// A DP that stays silent is asked for twice more, 10 s apart. What members were told
+// before, and have not confirmed, is no longer repeated to them.
 //
 // The thread "grp_sce" does this, and the deferred saves of the table.
 #pragma once

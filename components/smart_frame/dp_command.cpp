@@ -186,8 +186,14 @@ bool has_value(const DP_CNTL_S& dp, const cJSON* json, const OBJ_DP_S& value) {
 // A repetition may have waited long: somebody has given a newer command, or has
 // switched the device by hand after it did this one.
 bool is_outdated(const ITEM_S& item) {
-    return is_object(item) &&
-           (!dp_value_equal(item.dp->set_prop, item.value) || dp_reliable_is_taken(*item.dp));
+    return is_object(item) && (!item.dp->reliable || dp_reliable_is_taken(*item.dp) ||
+                               !dp_value_equal(item.dp->set_prop, item.value));
+}
+
+DP_SET targets_of(const COMMAND_S& cmd) {
+    DP_SET dpids;
+    for (const ITEM_S& item : cmd.items) dpids.set(item.dp->dp_desc.id);
+    return dpids;
 }
 
 // Compares with the model and notes what the device is about to get.
@@ -195,7 +201,10 @@ void note(COMMAND_S& cmd) {
     const int64_t now = plat_now_ms();
     bool is_current = true;
     const std::lock_guard lock(cmd.dev->mtx);
-    if (cmd.from == DP_CMD_RELIABLE) std::erase_if(cmd.items, is_outdated);
+    if (cmd.from == DP_CMD_RELIABLE)
+        std::erase_if(cmd.items, is_outdated);
+    else if (!cmd.items.empty())
+        dp_reliable_supersede(*cmd.dev, targets_of(cmd));
     for (const ITEM_S& item : cmd.items) {
         if (!is_object(item)) continue;
         DP_CNTL_S& dp = *item.dp;
@@ -240,10 +249,7 @@ void answer(const COMMAND_S& cmd) {
     const bool wants_none = cmd.from == DP_CMD_AUTOMATION || cmd.from == DP_CMD_RELIABLE ||
                             cmd.from == DP_CMD_CLUSTER || cmd.trans_type == DTT_SCT_MNC;
     if (wants_none || (cmd.asked.none() && !cmd.is_current)) return;
-    DP_SET dpids = cmd.asked;
-    if (cmd.is_current)
-        for (const ITEM_S& item : cmd.items) dpids.set(item.dp->dp_desc.id);
-    const int ret = obj_dp_qry_dpid(cmd, dpids);
+    const int ret = obj_dp_qry_dpid(cmd, cmd.is_current ? cmd.asked | targets_of(cmd) : cmd.asked);
     if (ret != 0) PR_ERR("obj_dp_qry_dpid err:%d", ret);
 }
 
@@ -349,8 +355,7 @@ bool is_current(DEV_CNTL_S& dev, const cJSON* json) {
         return false;
     const std::lock_guard lock(dev.mtx);
     const bool is_coming = dp->reliable && !dp->set_reported;
-    return dp->pv_stat != PV_NONE &&
-           (dp_value_equal(dp->prop, value) || (is_coming && dp_value_equal(dp->set_prop, value)));
+    return dp->pv_stat != PV_NONE && dp_value_equal(is_coming ? dp->set_prop : dp->prop, value);
 }
 
 }  // namespace

@@ -37,8 +37,8 @@ int sf_subdev_cmd_flush();
 // gateway itself, `dpids` an array of numbers. They answer by reports.
 int sf_handle_dp_query(DP_CMD_TYPE_E source, const cJSON* dev_ids, const cJSON* dpids);
 
-// 1 when each DP of the command has its value already, or is about to get
-// it; else 0. The command needs a "cid".
+// 1 when each DP of the command is about to get its value, or has it and is about to
+// get no other; else 0. The command needs a "cid".
 int sf_dp_cmd_is_current(const cJSON* cmd);
 
 // Told of each DP of a command with this "ctype", before the device is. -4: no

@@ -109,9 +109,11 @@ struct DP_CNTL_S {
 
     DP_PROP_S set_prop;         // the last command
     bool was_set = false;       // there has been one since the start
-    bool set_reported = false;  // the device has reported its value since
-    int64_t send_ms = 0;
-    uint32_t send_count = 0;             // repetitions of the command so far
+    bool set_reported = false;  // the device has answered it, or something newer has ended it
+    bool is_answer = false;     // `prop` is what the device has made of `set_prop`
+    int64_t set_ms = 0;         // when it was given
+    int64_t send_ms = 0;        // when it was sent last
+    uint32_t send_count = 0;    // repetitions of the command so far
     std::atomic<bool> reliable = false;  // the command is repeated until it is confirmed
 };
 

@@ -19,6 +19,7 @@ constexpr int64_t SETTLE_MS = 100;  // an older report may still arrive this lon
 constexpr uint32_t FAST_REPEATS = 2;
 constexpr int64_t SLOW_MS = 10000;
 constexpr uint32_t REPEATS_MAX = 5;
+constexpr int64_t STARTING_MS = 5000;
 
 struct STATE_S {
     std::atomic<bool> pending = false;  // some device has a command that waits for a check
@@ -47,6 +48,17 @@ struct FOUND_S {
     std::string member;  // the command to repeat, such as "1":true
 };
 
+// What can't be confirmed is repeated for a moment, in case a frame was lost.
+uint32_t repeats_max(const DP_CNTL_S& dp) {
+    return dp.pv_stat == PV_NONE ? FAST_REPEATS : REPEATS_MAX;
+}
+
+void end(DP_CNTL_S& dp, bool is_taken) {
+    dp.reliable = false;
+    dp.send_count = 0;
+    if (is_taken) dp.set_reported = true;
+}
+
 void look_at(DP_CNTL_S& dp, int64_t now, int64_t interval_ms, std::vector<FOUND_S>& found) {
     const int64_t since = now - dp.send_ms;
     if (dp_reliable_is_taken(dp)) {
@@ -55,6 +67,8 @@ void look_at(DP_CNTL_S& dp, int64_t now, int64_t interval_ms, std::vector<FOUND_
         dp.send_count = 0;
         return;
     }
+    // Not before this look: only now has the last repetition left the queue.
+    if (dp.send_count >= repeats_max(dp)) return end(dp, dp.pv_stat == PV_NONE);
     if (dp.send_count < FAST_REPEATS ? since < interval_ms : since <= SLOW_MS) return;
 
     FOUND_S again = {dp.dp_desc.id, ++dp.send_count, false, {}};
@@ -62,9 +76,6 @@ void look_at(DP_CNTL_S& dp, int64_t now, int64_t interval_ms, std::vector<FOUND_
     (void)dp_print_member(*dp.schema, dp.set_prop, DP_PRINT_REPORT, again.member);
     found.push_back(std::move(again));
     dp.send_ms = now;
-    if (dp.send_count < REPEATS_MAX) return;
-    dp.send_count = 0;
-    dp.reliable = false;
 }
 
 void repeat(const std::string& dev_id, const FOUND_S& found, int64_t interval_ms) {
@@ -81,10 +92,7 @@ void repeat(const std::string& dev_id, const FOUND_S& found, int64_t interval_ms
 // An old command must not move a device that comes back days later.
 void forget(DEV_CNTL_S& dev) {
     const std::lock_guard lock(dev.mtx);
-    for (DP_CNTL_S& dp : dev.dps) {
-        dp.reliable = false;
-        dp.send_count = 0;
-    }
+    for (DP_CNTL_S& dp : dev.dps) end(dp, false);
     dev.reliable_pending = false;
 }
 
@@ -103,7 +111,6 @@ void check_device(DEV_CNTL_S& dev, const SF_SUBDEV_OPS_S& ops) {
         }
         dev.reliable_pending = waits;
     }
-    if (dev.reliable_pending) check_later();
     for (const FOUND_S& f : found) {
         if (f.is_taken)
             PR_DEBUG("re_id:%s, dpid:%d, rept_num:%u.", dev.id.c_str(), f.dpid,
@@ -111,6 +118,7 @@ void check_device(DEV_CNTL_S& dev, const SF_SUBDEV_OPS_S& ops) {
         else
             repeat(dev.id, f, interval_ms);
     }
+    if (dev.reliable_pending) check_later();
 }
 
 void tick() {
@@ -122,9 +130,11 @@ void tick() {
 
 void dp_reliable_mark(DEV_CNTL_S& dev, DP_CNTL_S& dp, const OBJ_DP_S& value, bool repeat,
                       int64_t now_ms) {
+    dp.is_answer = dp.is_answer && dp_value_equal(dp.set_prop, value);
     dp_value_store(value, dp.set_prop);
     dp.was_set = true;
     dp.set_reported = false;
+    dp.set_ms = now_ms;
     dp.reliable = repeat;
     if (!repeat) return;
     dp.send_ms = now_ms;
@@ -133,21 +143,47 @@ void dp_reliable_mark(DEV_CNTL_S& dev, DP_CNTL_S& dp, const OBJ_DP_S& value, boo
     check_later();
 }
 
+void dp_reliable_supersede(DEV_CNTL_S& dev, const DP_SET& dpids) {
+    for (DP_CNTL_S& dp : dev.dps)
+        if (dp.reliable && (dpids[dp.dp_desc.id] || dp.pv_stat == PV_NONE)) end(dp, true);
+}
+
+void dp_reliable_supersede(std::string_view dev_id, const DP_SET& dpids) {
+    const auto dev = get_dev_cntl(dev_id);
+    if (!dev) return;
+    const std::lock_guard lock(dev->mtx);
+    dp_reliable_supersede(*dev, dpids);
+}
+
+void dp_reliable_restarted(std::string_view dev_id) {
+    const auto dev = get_dev_cntl(dev_id);
+    if (!dev) return;
+    const int64_t now_ms = plat_now_ms();
+    const std::lock_guard lock(dev->mtx);
+    for (DP_CNTL_S& dp : dev->dps)
+        if (dp.reliable && now_ms - dp.set_ms > STARTING_MS) end(dp, true);
+}
+
 // The check may come seconds later, when somebody has switched the device by hand
 // again: so the answer is noted here. One that is followed at once by another
 // value belonged to an older command.
+//
+// A device that rounds a number or cuts a text has taken the command as well. But
+// the value from before is no answer, unless it answered the same command then.
 void dp_reliable_report(DP_CNTL_S& dp, const OBJ_DP_S& value, int64_t now_ms) {
     dp.update_ms = now_ms;
-    if (dp_value_equal(dp.set_prop, value))
-        dp.set_reported = true;
-    else if (now_ms - dp.send_ms < SETTLE_MS)
-        dp.set_reported = false;
+    const bool is_news = dp.pv_stat == PV_NONE || !dp_value_equal(dp.prop, value);
+    const bool may_differ = dp.dp_desc.prop_tp == PROP_VALUE || dp.dp_desc.prop_tp == PROP_STR;
+    const bool is_equal = dp_value_equal(dp.set_prop, value);
+    if (is_equal || (may_differ && !dp.set_reported && (is_news || dp.is_answer))) {
+        dp.set_reported = dp.is_answer = true;
+        return;
+    }
+    if (is_news) dp.is_answer = false;
+    if (!may_differ && dp.reliable && now_ms - dp.send_ms < SETTLE_MS) dp.set_reported = false;
 }
 
-// A device that rounds a number or cuts a text has taken the command as well.
 bool dp_reliable_is_taken(const DP_CNTL_S& dp) {
-    const DP_PROP_TP_E type = dp.dp_desc.prop_tp;
-    if ((type == PROP_VALUE || type == PROP_STR) && dp.update_ms > dp.send_ms) return true;
     return dp.set_reported || (dp.pv_stat != PV_NONE && dp_value_equal(dp.prop, dp.set_prop));
 }
 

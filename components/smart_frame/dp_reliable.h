@@ -1,12 +1,18 @@
 // Reliable commands: a command to a sub-device is repeated until the device
 // reports the value.
 //
-// Twice after the device's own interval, then every 10 s, five times in all. A
-// newer command replaces the older one; a device that goes offline is left alone,
-// and so is one that has done the command and was switched by hand since.
+// Twice after the device's own interval, then every 10 s, five times in all. A DP
+// that the device has never told a value of, such as "all on", is repeated only
+// those first two times.
+//
+// A newer command replaces the older one, and ends the repetitions of all DPs
+// without a value, since it may undo what they do. A device that goes offline is
+// left alone, and so is one that has done the command and was switched by hand
+// since.
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "smart_frame/dp_model.h"
 
@@ -14,6 +20,17 @@
 // device's mutex held.
 void dp_reliable_mark(DEV_CNTL_S& dev, DP_CNTL_S& dp, const OBJ_DP_S& value, bool repeat,
                       int64_t now_ms);
+
+// Something newer is on its way to these DPs of the device: no older command is
+// repeated behind it, and each counts as taken. The first is called with the
+// device's mutex held; the second is for what reaches the device by another way, as
+// a command to its group does, and belongs on "wq_subdev_cmd".
+void dp_reliable_supersede(DEV_CNTL_S& dev, const DP_SET& dpids);
+void dp_reliable_supersede(std::string_view dev_id, const DP_SET& dpids);
+
+// The device was just powered on, perhaps because somebody wants it on: what it was told
+// before is not repeated. The last 5 s are, since it may have missed them while it started.
+void dp_reliable_restarted(std::string_view dev_id);
 
 // Notes a value that the device reports, and whether it has taken the command.
 // Both are called with the device's mutex held.

@@ -76,7 +76,8 @@ void layout(auto& io, Is<TY_APS_FRAME_S> auto& p) {
     io.count(p.data, 2, Z3_FRAME_DOWN_MAX);
     io(p.mfrCode, p.srcEp, p.dstEp, p.cmdType, p.cmdId, p.sendMode, p.zclSeq, p.defaultRsp,
        p.trigDpId, p.lastHopLqi);
-    io.gap(3);
+    io.flag(p.restarted, 1);
+    io.gap(2);
     io.flag_if_1(p.noApsRetry);
     io.flag_if_1(p.broadcast);
     io.gap(4);

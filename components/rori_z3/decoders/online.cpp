@@ -16,6 +16,7 @@
 #include "rori_z3/z3_work.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
+#include "smart_frame/dp_reliable.h"
 #include "subdev/subdev_api.h"
 #include "subdev/subdev_core.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
@@ -134,6 +135,9 @@ void rori_z3_dev_online_fresh_handle(const TY_APS_FRAME_S& frame, bool need_sync
              need_sync);
     if (has_version && rori_z3_uddd_bit25(dev->uddd)) notice_version(*dev, frame.sendMode);
     if (is_time_to_log()) PR_DEBUG("Dev:%s fresh heatbeat.", id.c_str());
+    // One with a battery has only found the network again, and still wants its commands.
+    if (need_sync && frame.restarted && !rori_z3_uddd_is_sleepy(dev->uddd))
+        dp_reliable_restarted(id);
     rori_z3_dev_heard(id);
     if (frame.routeRefresh || rori_z3_uddd_kind(dev->uddd) == Z3_KIND_ZLL)
         rori_z3_dev_heart_query_add(id);

@@ -263,7 +263,10 @@ bool host_resolve_sender(TY_APS_FRAME_S& frame) {
 
 int rori_z3_DevOnlineFresh(const EUI64& eui64, bool version_update, uint8_t app_version,
                            bool drop_history, int kind, bool route_refresh, uint8_t lqi) {
-    TY_APS_FRAME_S notice{.eui64 = eui64, .lastHopLqi = lqi, .routeRefresh = route_refresh};
+    TY_APS_FRAME_S notice{.eui64 = eui64,
+                          .lastHopLqi = lqi,
+                          .restarted = drop_history,
+                          .routeRefresh = route_refresh};
     if (version_update) {
         notice.cmdId = Z3_CMD_ID_VALUE;
         notice.sendMode = app_version;

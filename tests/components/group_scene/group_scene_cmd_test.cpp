@@ -2,7 +2,9 @@
 
 #include "components/group_scene/group_world.h"
 #include "group_scene/group_scene_sto.h"
+#include "runtime/uni_text.h"
 #include "smart_frame/dp_command.h"
+#include "smart_frame/dp_model.h"
 #include "test_clock.h"
 
 using testing::ElementsAre;
@@ -100,6 +102,28 @@ TEST_F(GroupScene, EachMemberKeepsItsOwnDpsOfAScene) {
     EXPECT_EQ(deliver(206, R"({"gid":"7","sid":"3"})"), 0);
     EXPECT_EQ(group_scene_exec_local_scene("7", "4"), 0);
     EXPECT_THAT(take_notes(""), ElementsAre("scene 2 z0 7 3", "scene 2 FFFFFFFFFFFFFFFF 7 4"));
+}
+
+// A lamp that has missed "on" must not go on by itself after "all off".
+TEST_F(GroupScene, ANewerWishEndsWhatTheEngineStillRepeatsToTheMembers) {
+    const auto repeated = [](const std::function<void()>& wish) {
+        TEXTS dps;
+        for (const char* id : {"z1", "z2", "z3"})
+            for (DP_CNTL_S& dp : get_dev_cntl(id)->dps) {
+                dp.pv_stat = PV_LOCAL;
+                dp.reliable = true;
+            }
+        wish();
+        sf_subdev_cmd_flush();
+        for (const char* id : {"z1", "z2", "z3"})
+            for (const DP_CNTL_S& dp : get_dev_cntl(id)->dps)
+                if (dp.reliable) dps.push_back(id + std::to_string(dp.dp_desc.id));
+        return uni_join(dps, ' ');
+    };
+    fill_table("5/0:z1,z2 5/1:z2");
+    EXPECT_EQ(repeated([] { deliver_dp(DTT_SCT_MNC, 1, R"({"cid":"z1","mbid":"5"})"); }),
+              "z12 z13 z22 z23 z31 z32 z33");
+    EXPECT_EQ(repeated([] { group_scene_exec_local_scene("5", "1"); }), "z11 z12 z13 z31 z32 z33");
 }
 
 TEST_F(GroupScene, TheInstallerGetsItsAnswersByTheLanOrItsCallbacks) {

@@ -267,15 +267,49 @@ protected:
         const OBJ_DP_S dp = {.dpid = 1, .type = PROP_BOOL, .value = {.dp_bool = on}};
         dev_report_dp_json_async(LAMP, {&dp, 1});
     }
+    void report_number(int number) {
+        const OBJ_DP_S dp = {.dpid = 2, .type = PROP_VALUE, .value = {.dp_value = number}};
+        dev_report_dp_json_async(LAMP, {&dp, 1});
+    }
+
+    static bool is_current(const std::string& dps) {
+        const std::string text = R"({"cid":")" + std::string(LAMP) + R"(","dps":)" + dps + "}";
+        return sf_dp_cmd_is_current(JSON_PTR(cJSON_Parse(text.c_str())).get());
+    }
 };
 
 TEST_F(DpReliable, RepeatsFiveTimesThenGivesUp) {
     hand_now_ms = (int64_t{1} << 32) - 1500;  // a 32-bit clock would wrap on the way
+    report(false);
     command(R"("dps":{"1":true})");
-    const JSON_PTR same(cJSON_Parse(R"({"cid":"a4c1380000000001","dps":{"1":true}})"));
-    EXPECT_EQ(sf_dp_cmd_is_current(same.get()), 0);  // no value is known yet
     EXPECT_THAT(watch(100'000), ElementsAre(1000, 2000, 12200, 22400, 32600));
     EXPECT_FALSE(lamp_->reliable_pending);
+    EXPECT_FALSE(dp_reliable_is_taken(*lamp_->find(1)));
+}
+
+// As "all on" is: half a minute later it would undo what was done since.
+TEST_F(DpReliable, RepeatsOnlyForAMomentWhatTheDeviceNeverReports) {
+    command(R"("dps":{"1":true})");
+    EXPECT_FALSE(is_current(R"({"1":true})"));
+    EXPECT_THAT(watch(100'000), ElementsAre(1000, 2000));
+    EXPECT_TRUE(dp_reliable_is_taken(*lamp_->find(1)));
+
+    command(R"("dps":{"1":true})");
+    EXPECT_THAT(watch(1000), ElementsAre(1000));
+    command(R"("dps":{"2":7})");
+    EXPECT_THAT(watch(20'000), IsEmpty());
+}
+
+// Somebody has switched it on at the wall, and it comes up.
+TEST_F(DpReliable, LeavesADeviceAloneThatWasJustPoweredOn) {
+    report(true);
+    command(R"("dps":{"1":false})");
+    EXPECT_THAT(watch(5000), ElementsAre(1000, 2000));
+    dp_reliable_restarted(LAMP);  // it may have missed what is this new
+    EXPECT_THAT(watch(10'000), ElementsAre(7200));
+    dp_reliable_restarted(LAMP);
+    EXPECT_THAT(watch(20'000), IsEmpty());
+    EXPECT_TRUE(dp_reliable_is_taken(*lamp_->find(1)));
 }
 
 TEST_F(DpReliable, WakesOnlyForACommand) {
@@ -288,11 +322,11 @@ TEST_F(DpReliable, StopsWhenTheDeviceReportsTheValue) {
     report(false);
     command(R"("dps":{"1":true})");
     EXPECT_THAT(watch(1000), ElementsAre(1000));
-    const JSON_PTR same(cJSON_Parse(R"({"cid":"a4c1380000000001","dps":{"1":true}})"));
-    EXPECT_EQ(sf_dp_cmd_is_current(same.get()), 1);  // about to come
+    EXPECT_TRUE(is_current(R"({"1":true})"));    // about to come
+    EXPECT_FALSE(is_current(R"({"1":false})"));  // about to go
     report(true);
     EXPECT_THAT(watch(20'000), IsEmpty());
-    EXPECT_EQ(sf_dp_cmd_is_current(same.get()), 1);
+    EXPECT_TRUE(is_current(R"({"1":true})"));
 }
 
 // The queue was held up, so nobody has looked at the command meanwhile.
@@ -303,8 +337,7 @@ TEST_F(DpReliable, DoesNotUndoWhatSomebodySwitchesByHand) {
     report(true);
     hand_now_ms += 3000;
     report(false);
-    const JSON_PTR same(cJSON_Parse(R"({"cid":"a4c1380000000001","dps":{"1":true}})"));
-    EXPECT_EQ(sf_dp_cmd_is_current(same.get()), 0);
+    EXPECT_FALSE(is_current(R"({"1":true})"));
     world_command(DP_CMD_RELIABLE, R"({"cid":"a4c1380000000001","dps":{"1":true}})");
     EXPECT_EQ(delivered(), "");
     EXPECT_THAT(watch(20'000), IsEmpty());
@@ -317,12 +350,22 @@ TEST_F(DpReliable, DoesNotUndoWhatSomebodySwitchesByHand) {
     EXPECT_THAT(watch(1000), ElementsAre(1000));
 }
 
-TEST_F(DpReliable, TakesAnyNumberForAnAnswerToANumber) {
+TEST_F(DpReliable, TakesAnyNewNumberForAnAnswerToANumber) {
     command(R"("dps":{"2":50})");
     hand_now_ms += 10;
-    const OBJ_DP_S dp = {.dpid = 2, .type = PROP_VALUE, .value = {.dp_value = 49}};
-    dev_report_dp_json_async(LAMP, {&dp, 1});
+    report_number(7);  // as before
+    EXPECT_THAT(watch(1000), ElementsAre(1000));
+    report_number(49);  // as near as it can
     EXPECT_THAT(watch(20'000), IsEmpty());
+
+    command(R"("dps":{"2":50})");
+    report_number(49);  // the same again
+    EXPECT_THAT(watch(20'000), IsEmpty());
+
+    report_number(7);  // by hand
+    command(R"("dps":{"2":50})");
+    report_number(7);
+    EXPECT_THAT(watch(1000), ElementsAre(1000));
 }
 
 TEST_F(DpReliable, LetsANewerCommandWin) {
