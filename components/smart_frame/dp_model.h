@@ -114,6 +114,7 @@ struct DP_CNTL_S {
     int64_t set_ms = 0;         // when it was given
     int64_t send_ms = 0;        // when it was sent last
     uint32_t send_count = 0;    // repetitions of the command so far
+    bool given_up = false;      // they were in vain, and nothing has happened to the DP since
     std::atomic<bool> reliable = false;  // the command is repeated until it is confirmed
 };
 

@@ -54,6 +54,7 @@ uint32_t repeats_max(const DP_CNTL_S& dp) {
 }
 
 void end(DP_CNTL_S& dp, bool is_taken) {
+    if (dp.reliable) dp.given_up = !is_taken && !dp_reliable_is_taken(dp);
     dp.reliable = false;
     dp.send_count = 0;
     if (is_taken) dp.set_reported = true;
@@ -121,6 +122,16 @@ void check_device(DEV_CNTL_S& dev, const SF_SUBDEV_OPS_S& ops) {
     if (dev.reliable_pending) check_later();
 }
 
+// A value that has never been told can't be missed: the device may have no such state.
+bool was_given_up(DEV_CNTL_S& dev, const cJSON* json) {
+    const DP_CNTL_S* dp = dev.find(dp_id_parse(json->string));
+    OBJ_DP_S value;
+    if (!dp || dp->dp_desc.type != T_OBJ || dp_value_from_json(*dp->schema, json, value) != 0)
+        return false;
+    const std::lock_guard lock(dev.mtx);
+    return dp->given_up && dp->pv_stat != PV_NONE && dp_value_equal(dp->set_prop, value);
+}
+
 void tick() {
     if (sf_subdev_cmd_schedule(dp_reliable_check) != 0)
         (void)sys_start_timer(state().timer, TICK_MS, TIMER_ONCE);  // the queue is full
@@ -133,7 +144,7 @@ void dp_reliable_mark(DEV_CNTL_S& dev, DP_CNTL_S& dp, const OBJ_DP_S& value, boo
     dp.is_answer = dp.is_answer && dp_value_equal(dp.set_prop, value);
     dp_value_store(value, dp.set_prop);
     dp.was_set = true;
-    dp.set_reported = false;
+    dp.set_reported = dp.given_up = false;
     dp.set_ms = now_ms;
     dp.reliable = repeat;
     if (!repeat) return;
@@ -144,8 +155,10 @@ void dp_reliable_mark(DEV_CNTL_S& dev, DP_CNTL_S& dp, const OBJ_DP_S& value, boo
 }
 
 void dp_reliable_supersede(DEV_CNTL_S& dev, const DP_SET& dpids) {
-    for (DP_CNTL_S& dp : dev.dps)
+    for (DP_CNTL_S& dp : dev.dps) {
+        if (dpids[dp.dp_desc.id]) dp.given_up = false;
         if (dp.reliable && (dpids[dp.dp_desc.id] || dp.pv_stat == PV_NONE)) end(dp, true);
+    }
 }
 
 void dp_reliable_supersede(std::string_view dev_id, const DP_SET& dpids) {
@@ -175,6 +188,7 @@ void dp_reliable_report(DP_CNTL_S& dp, const OBJ_DP_S& value, int64_t now_ms) {
     const bool is_news = dp.pv_stat == PV_NONE || !dp_value_equal(dp.prop, value);
     const bool may_differ = dp.dp_desc.prop_tp == PROP_VALUE || dp.dp_desc.prop_tp == PROP_STR;
     const bool is_equal = dp_value_equal(dp.set_prop, value);
+    if (is_equal || (is_news && dp.pv_stat != PV_NONE)) dp.given_up = false;  // or by hand
     if (is_equal || (may_differ && !dp.set_reported && (is_news || dp.is_answer))) {
         dp.set_reported = dp.is_answer = true;
         return;
@@ -185,6 +199,21 @@ void dp_reliable_report(DP_CNTL_S& dp, const OBJ_DP_S& value, int64_t now_ms) {
 
 bool dp_reliable_is_taken(const DP_CNTL_S& dp) {
     return dp.set_reported || (dp.pv_stat != PV_NONE && dp_value_equal(dp.prop, dp.set_prop));
+}
+
+JSON_PTR dp_reliable_missed(const cJSON* cmd) {
+    const std::string cid = json_string(cmd, "cid");
+    const auto dev = get_dev_cntl(cid);
+    const auto ops = sf_get_subdev_ops();
+    if (!dev || !ops || !ops->is_online(cid)) return nullptr;
+    JSON_PTR missed(cJSON_Duplicate(cmd, true));
+    cJSON* dps = cJSON_GetObjectItem(missed.get(), "dps");
+    cJSON* next = nullptr;
+    for (cJSON* dp = dps ? dps->child : nullptr; dp; dp = next) {
+        next = dp->next;
+        if (!was_given_up(*dev, dp)) cJSON_Delete(cJSON_DetachItemViaPointer(dps, dp));
+    }
+    return dps && dps->child ? std::move(missed) : nullptr;
 }
 
 void dp_reliable_check() {

@@ -14,6 +14,7 @@
 #include <cstdint>
 #include <string_view>
 
+#include "runtime/json_ptr.h"
 #include "smart_frame/dp_model.h"
 
 // Notes the value of a command; `repeat`: until it is reported. Called with the
@@ -36,6 +37,11 @@ void dp_reliable_restarted(std::string_view dev_id);
 // Both are called with the device's mutex held.
 void dp_reliable_report(DP_CNTL_S& dp, const OBJ_DP_S& value, int64_t now_ms);
 bool dp_reliable_is_taken(const DP_CNTL_S& dp);
+
+// The part of such a command, {"cid":...,"dps":{...}}, whose repetitions were given up, if
+// the device is there again and nobody has switched those DPs since, by whatever way. Null:
+// none. Call from any thread.
+JSON_PTR dp_reliable_missed(const cJSON* cmd);
 
 // Looks after the commands that wait: as long as there are any, every 200 ms on
 // "wq_subdev_cmd". Behind the commands, it repeats none that has not gone out yet.

@@ -19,6 +19,8 @@
 #include "scene_linkage/run/multi_control.h"
 #include "scene_linkage/run/rule_dp_commands.h"
 #include "scene_linkage/run/waits.h"
+#include "smart_frame/dp_reliable.h"
+#include "svc_gw_base/needs.h"
 
 namespace {
 
@@ -76,6 +78,12 @@ void run_local_scene(WALK_S& at, const ACTION_S& action, const LOCAL_SCENE_S& sc
     PR_DEBUG("action<%d> is scene gid:%s sid:%s", at.place(), uni_printable(scene.gid).c_str(),
              uni_printable(scene.sid).c_str());
     LOG_CALL(group_scene_exec_local_scene(scene.gid, scene.sid));
+}
+
+bool is_lock(const std::string& cid) {
+    constexpr uint8_t CATEGORY_LOCK = 9;
+    const DEV_IF_PTR dev = rori_iot_get_dev_if(cid);
+    return dev && uint8_t(dev->uddd >> 8) == CATEGORY_LOCK;
 }
 
 END run_dp_issue(WALK_S& at, const ACTION_S& action) {
@@ -279,6 +287,17 @@ int walk(const RULE_RUN_S& run, size_t first, const WALK_S* caller) {
 
 int action_set_execute(RULE_EXE_S& exe) {
     return walk(rule_run_begin(exe), 0, nullptr);
+}
+
+void actions_make_good(const RULE_EXE_S& exe) {
+    for (const ACTION_S& action : exe.rule->action_set) {
+        if (action.type != ACT_DP_ISSUE || action.scene || is_lock(action.cid)) continue;
+        JSON_PTR missed = dp_reliable_missed(JSON_PTR(cJSON_Parse(action.command.c_str())).get());
+        if (!missed) continue;
+        PR_DEBUG("rule %s once more:%s", exe.name(), json_shown(json_text(missed)).c_str());
+        send(action, std::move(missed));
+        tal_system_sleep(PAUSE_MS);
+    }
 }
 
 void actions_go_on(const RULE_RUN_S& run, size_t place) {

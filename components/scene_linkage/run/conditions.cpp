@@ -219,6 +219,16 @@ void cond_state_set(const CONDITION_S& cond, bool holds, COND_STATE_S& state) {
     PR_DEBUG("calc cond.and stat:%d", state.stat);
 }
 
+bool cond_set_still_holds(RULE_EXE_S& exe, size_t trigger) {
+    bring_up_to_date(exe);
+    const COND_SET_S& set = *exe.rule->cond_set;
+    const auto holds = [&exe](size_t index) { return exe.states[index].stat != CS_INVALID; };
+    if (exe.states[trigger].stat != CS_EXECUTED || !time_cond_judge(set.time_cond)) return false;
+    if (set.match_tp == MATCH_EXPR) return scene_linkage_exep_holds(set.exep, holds);
+    return set.match_tp == MATCH_ANY ||
+           std::ranges::find(exe.states, CS_INVALID, &COND_STATE_S::stat) == exe.states.end();
+}
+
 bool cond_set_detect(RULE_EXE_S& exe, std::optional<size_t> trigger) {
     const auto& set = exe.rule->cond_set;
     if (!set) return true;

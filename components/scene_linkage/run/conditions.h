@@ -38,3 +38,5 @@ void cond_state_set(const CONDITION_S& cond, bool holds, COND_STATE_S& state);
 // Whether the conditions hold now, and one of them has not run the rule yet. Those
 // of a scene always do. `trigger`: the one that has just changed.
 bool cond_set_detect(RULE_EXE_S& exe, std::optional<size_t> trigger = {});
+// Whether they hold as they did when they ran the rule.
+bool cond_set_still_holds(RULE_EXE_S& exe, size_t trigger);

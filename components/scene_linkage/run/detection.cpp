@@ -1,5 +1,6 @@
 #include "scene_linkage/run/detection.h"
 
+#include "home_security/home_security.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
@@ -62,20 +63,34 @@ bool passes_flow_control(RULE_EXE_S& exe) {
     return false;
 }
 
-}  // namespace
-
-bool rule_detect(RULE_EXE_S& exe, std::optional<size_t> trigger) {
-    const SCENE_LINKAGE_S& rule = *exe.rule;
-    if (rules_are_stopped() || !cond_set_detect(exe, trigger)) return false;
+// Beside the conditions.
+bool may_run(const SCENE_LINKAGE_S& rule, int& status_index) {
     if (!pre_cond_set_judge(rule.pre_cond_set)) {
         PR_DEBUG("not in right time to exec");
         return false;
     }
+    if (!rule.sta_cond_set || sta_conditions_check(*rule.sta_cond_set, status_index)) return true;
+    PR_DEBUG("sta cond is not match");
+    return false;
+}
+
+// A heater that was out of reach when it was to go off would stay on for good, since the rule
+// runs again only after its conditions were false.
+void make_good(RULE_EXE_S& exe, size_t trigger) {
+    const bool is_silenced =
+        exe.rule->ruleType == RULE_TYPE_ALARM && exe.alarms_ended != home_security_alarms_ended();
     int status_index = -1;
-    if (rule.sta_cond_set && !sta_conditions_check(*rule.sta_cond_set, status_index)) {
-        PR_DEBUG("sta cond is not match");
+    if (!is_silenced && cond_set_still_holds(exe, trigger) && !rules_are_stopped() &&
+        may_run(*exe.rule, status_index))
+        actions_make_good(exe);
+}
+
+}  // namespace
+
+bool rule_detect(RULE_EXE_S& exe, std::optional<size_t> trigger) {
+    int status_index = -1;
+    if (rules_are_stopped() || !cond_set_detect(exe, trigger) || !may_run(*exe.rule, status_index))
         return false;
-    }
     PR_NOTICE("condition set is ok,then execute action set. scene:%s, %p", exe.name(),
               static_cast<void*>(&exe));
     if (!passes_flow_control(exe)) return false;
@@ -96,7 +111,9 @@ bool rule_detect_after(RULE_EXE_S& exe, std::span<const COND_MATCH_S> matches) {
     const bool is_alarm =
         exe.rule->ruleType == RULE_TYPE_ALARM && exe.states[trigger].stat == CS_READY;
     if (is_alarm && !alarm_rule_take(exe, matches)) return false;
-    return rule_detect(exe, trigger);
+    if (rule_detect(exe, trigger)) return true;
+    make_good(exe, trigger);
+    return false;
 }
 
 void rule_run(RULE_EXE_S& exe) {

@@ -42,6 +42,7 @@ struct RULE_EXE_S : std::enable_shared_from_this<RULE_EXE_S> {
     FLOW_S flow;
     TM_MSG_HANDLE deferral;
     std::optional<RULE_VALUE> group_value;  // of switches in step
+    uint32_t alarms_ended = 0;              // home security's number at the last run
 };
 using RULE_EXE_PTR = std::shared_ptr<RULE_EXE_S>;
 

@@ -45,7 +45,8 @@ bool will_give(const WAIT_S& wait, const DP_TARGET_S& dp) {
 
 RULE_RUN_S rule_run_begin(RULE_EXE_S& exe) {
     static uint64_t runs = 0;
-    return {exe.shared_from_this(), ++runs, home_security_alarms_ended()};
+    exe.alarms_ended = home_security_alarms_ended();
+    return {exe.shared_from_this(), ++runs, exe.alarms_ended};
 }
 
 void rule_run_check_alarm(RULE_RUN_S& run, size_t place) {

@@ -2,7 +2,9 @@
 #include "scene_linkage/run/dp_detect.h"
 #include "scene_linkage/run/rule_manager.h"
 #include "scene_linkage/run/status_conditions.h"
+#include "smart_frame/dp_model.h"
 #include "smart_frame/dp_report.h"
+#include "smart_frame/dp_sync.h"
 
 namespace {
 
@@ -151,6 +153,29 @@ TEST_F(RuleConditions, ADoubledReportRunsEachRuleOnceTheNewestFirst) {
     report("a", "{'1':true}");
     pass(3000, 1000);
     EXPECT_THAT(commands(), ElementsAre(R"(c {"1":true})", LIT));
+}
+
+TEST_F(RuleConditions, WhatADeviceHasMissedComesWithTheNextReportThatFindsThemTrue) {
+    ASSERT_EQ(sf_reg_subdev_ops({[](auto&) {}, [](auto) { return true; }, [](auto) { return 1000; },
+                                 [](auto) { return true; }}),
+              0);
+    const auto measure = [](int degrees) {
+        pass(2000, 1000);
+        report("a", "{'3':" + std::to_string(degrees) + '}');
+        return commands();
+    };
+    put(rule("cool", {when("a", "'$dp3','>',25")},
+             {set("b", "{'1':false}"), set("c", "{'1':true}")}));
+    report("b", "{'1':true}");
+    EXPECT_EQ(measure(26).size(), 2u);
+    EXPECT_THAT(measure(27), IsEmpty());
+    {
+        const auto heater = get_dev_cntl("b");
+        const std::lock_guard lock(heater->mtx);
+        heater->find(1)->given_up = true;  // the last command, which was "off"
+    }
+    EXPECT_THAT(measure(28), ElementsAre(DARK));
+    EXPECT_THAT(measure(20), IsEmpty());
 }
 
 TEST_F(RuleConditions, AnOutdatedValueFromTheCloudReachesNoRule) {

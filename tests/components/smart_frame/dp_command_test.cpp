@@ -378,6 +378,33 @@ TEST_F(DpReliable, LetsANewerCommandWin) {
     EXPECT_EQ(delivered(), "");
 }
 
+TEST_F(DpReliable, KnowsWhatWasMissedUntilSomebodySwitchesIt) {
+    const auto missed = [](const std::string& dps) {
+        const std::string text = R"({"cid":")" + std::string(LAMP) + R"(","dps":)" + dps + "}";
+        const JSON_PTR left = dp_reliable_missed(JSON_PTR(cJSON_Parse(text.c_str())).get());
+        return left ? json_text(cJSON_GetObjectItem(left.get(), "dps")) : "";
+    };
+    const std::function<void()> switches[] = {
+        [&] { report(true), report(false); },
+        [&] { command(R"("ctype":2,"mbid":"12","dps":{"1":false})"); },
+        [&] { dp_reliable_supersede(LAMP, DP_SET(2)); },
+    };
+    report(false);
+    for (const auto& switch_it : switches) {
+        command(R"("dps":{"1":true})");
+        EXPECT_EQ(missed(R"({"1":true})"), "") << "it is repeated";
+        watch(40'000);
+        report(false);
+        EXPECT_EQ(missed(R"({"1":true,"2":7})"), R"({"1":true})");
+        EXPECT_EQ(missed(R"({"1":false})"), "");
+        world().online = false;
+        EXPECT_EQ(missed(R"({"1":true})"), "");
+        world().online = true;
+        switch_it();
+        EXPECT_EQ(missed(R"({"1":true})"), "");
+    }
+}
+
 TEST_F(DpReliable, ForgetsCommandsOfADeviceThatGoesOffline) {
     command(R"("dps":{"1":true})");
     world().online = false;
