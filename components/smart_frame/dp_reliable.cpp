@@ -122,14 +122,26 @@ void check_device(DEV_CNTL_S& dev, const SF_SUBDEV_OPS_S& ops) {
     if (dev.reliable_pending) check_later();
 }
 
-// A value that has never been told can't be missed: the device may have no such state.
-bool was_given_up(DEV_CNTL_S& dev, const cJSON* json) {
+// Compares a member of a command's "dps" with the last command for its DP. The device's mutex
+// is held meanwhile.
+bool ask_last(DEV_CNTL_S& dev, const cJSON* json,
+              bool (*question)(const DP_CNTL_S& dp, bool is_same, int64_t since_ms),
+              int64_t since_ms = 0) {
     const DP_CNTL_S* dp = dev.find(dp_id_parse(json->string));
     OBJ_DP_S value;
     if (!dp || dp->dp_desc.type != T_OBJ || dp_value_from_json(*dp->schema, json, value) != 0)
         return false;
     const std::lock_guard lock(dev.mtx);
-    return dp->given_up && dp->pv_stat != PV_NONE && dp_value_equal(dp->set_prop, value);
+    return question(*dp, dp_value_equal(dp->set_prop, value), since_ms);
+}
+
+// A value that has never been told can't be missed: the device may have no such state.
+bool was_given_up(const DP_CNTL_S& dp, bool is_same, int64_t) {
+    return is_same && dp.given_up && dp.pv_stat != PV_NONE;
+}
+
+bool was_overruled(const DP_CNTL_S& dp, bool is_same, int64_t since_ms) {
+    return !is_same && dp.was_set && dp.set_ms > since_ms;
 }
 
 void tick() {
@@ -211,9 +223,18 @@ JSON_PTR dp_reliable_missed(const cJSON* cmd) {
     cJSON* next = nullptr;
     for (cJSON* dp = dps ? dps->child : nullptr; dp; dp = next) {
         next = dp->next;
-        if (!was_given_up(*dev, dp)) cJSON_Delete(cJSON_DetachItemViaPointer(dps, dp));
+        if (!ask_last(*dev, dp, was_given_up)) cJSON_Delete(cJSON_DetachItemViaPointer(dps, dp));
     }
     return dps && dps->child ? std::move(missed) : nullptr;
+}
+
+bool dp_reliable_is_overruled(const cJSON* cmd, int64_t since_ms) {
+    const auto dev = get_dev_cntl(json_string(cmd, "cid"));
+    const cJSON* dps = dev ? cJSON_GetObjectItem(cmd, "dps") : nullptr;
+    const cJSON* dp = nullptr;
+    cJSON_ArrayForEach(dp, dps)
+        if (ask_last(*dev, dp, was_overruled, since_ms)) return true;
+    return false;
 }
 
 void dp_reliable_check() {

@@ -43,6 +43,9 @@ bool dp_reliable_is_taken(const DP_CNTL_S& dp);
 // none. Call from any thread.
 JSON_PTR dp_reliable_missed(const cJSON* cmd);
 
+// Whether a command after that time has told one of its DPs something else. Call from any thread.
+bool dp_reliable_is_overruled(const cJSON* cmd, int64_t since_ms);
+
 // Looks after the commands that wait: as long as there are any, every 200 ms on
 // "wq_subdev_cmd". Behind the commands, it repeats none that has not gone out yet.
 void dp_reliable_check();

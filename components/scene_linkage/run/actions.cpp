@@ -289,6 +289,16 @@ int action_set_execute(RULE_EXE_S& exe) {
     return walk(rule_run_begin(exe), 0, nullptr);
 }
 
+bool actions_are_overruled(const RULE_EXE_S& exe, int64_t since_ms) {
+    for (const ACTION_S& action : exe.rule->action_set) {
+        if (action.delay_ms > 0) break;  // the values behind it are for later
+        if (!commands_of(action).gives_values) continue;
+        const JSON_PTR cmd(cJSON_Parse(action.command.c_str()));
+        if (dp_reliable_is_overruled(cmd.get(), since_ms)) return true;
+    }
+    return false;
+}
+
 void actions_make_good(const RULE_EXE_S& exe) {
     for (const ACTION_S& action : exe.rule->action_set) {
         if (action.type != ACT_DP_ISSUE || action.scene || is_lock(action.cid)) continue;

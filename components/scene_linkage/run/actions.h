@@ -9,6 +9,8 @@
 
 // Not 0: the rest of the actions is lost.
 int action_set_execute(RULE_EXE_S& exe);
+// Whether a command has told one of the first data points something else since that time.
+bool actions_are_overruled(const RULE_EXE_S& exe, int64_t since_ms);
 // Sends once more what the devices have missed of the last run, but opens no door.
 void actions_make_good(const RULE_EXE_S& exe);
 void actions_go_on(const RULE_RUN_S& run, size_t place);  // behind that wait

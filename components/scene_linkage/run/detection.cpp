@@ -34,10 +34,21 @@ void run_actions(RULE_EXE_S& exe, const char* failure) {
     scene_linkage_exe_failure(exe.rule->id, ret, failure);
 }
 
+void count_as_run(RULE_EXE_S& exe) {
+    for (COND_STATE_S& state : exe.states)
+        if (state.stat == CS_READY) state.stat = CS_EXECUTED;
+}
+
 void on_deferral_over(RULE_EXE_S& exe, FLOW_STATE_E next) {
     exe.deferral.reset();
     if (exe.flow.state != FLOW_DEFERRED) return;
     PR_DEBUG("is_once_flow: %d ", next == FLOW_IDLE);
+    // "On, on, off" must not end with "on".
+    if (actions_are_overruled(exe, exe.asked_ms)) {
+        PR_DEBUG("rule %s is overruled", exe.name());
+        exe.flow.state = FLOW_IDLE;
+        return count_as_run(exe);
+    }
     exe.flow.state = next;
     if (rule_detect(exe))
         rule_run(exe);
@@ -53,7 +64,8 @@ void defer(RULE_EXE_S& exe, int64_t delay_ms, FLOW_STATE_E next) {
 }
 
 bool passes_flow_control(RULE_EXE_S& exe) {
-    const FLOW_VERDICT_S verdict = flow_step(exe.flow, plat_now_ms());
+    exe.asked_ms = plat_now_ms();
+    const FLOW_VERDICT_S verdict = flow_step(exe.flow, exe.asked_ms);
     if (verdict.what == FLOW_VERDICT_S::space) defer(exe, verdict.delay_ms, FLOW_IDLE);
     if (verdict.what == FLOW_VERDICT_S::back_off)
         defer(exe, flow_back_off_ms(back_offs++), FLOW_RETRY);
@@ -100,8 +112,7 @@ bool rule_detect(RULE_EXE_S& exe, std::optional<size_t> trigger) {
                  uni_printable(exe.conditions[*trigger].dp_exp.cid).c_str(),
                  exe.conditions[*trigger].dp_exp.dpid);
     log_run(exe, trigger, status_index);
-    for (COND_STATE_S& state : exe.states)
-        if (state.stat == CS_READY) state.stat = CS_EXECUTED;
+    count_as_run(exe);
     return true;
 }
 

@@ -2,7 +2,8 @@
 //
 // Runs are a second apart. A rule that runs every few seconds without end is held,
 // tried again after 10 to 14 s, and then rests for 10 s. What triggers it while it
-// is deferred or rests is lost.
+// is deferred or rests is lost. So is the deferred run, if its devices were told something else
+// since it was asked for.
 //
 //   idle      passes                     -> idle
 //   idle      too soon, or too often     -> deferred

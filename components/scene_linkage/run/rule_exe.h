@@ -41,6 +41,7 @@ struct RULE_EXE_S : std::enable_shared_from_this<RULE_EXE_S> {
     std::vector<COND_STATE_S> states;               // one for each of them
     FLOW_S flow;
     TM_MSG_HANDLE deferral;
+    int64_t asked_ms = 0;                   // when it was to run last, whether it did or not
     std::optional<RULE_VALUE> group_value;  // of switches in step
     uint32_t alarms_ended = 0;              // home security's number at the last run
 };

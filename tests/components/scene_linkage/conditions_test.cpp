@@ -1,8 +1,10 @@
 #include "components/scene_linkage/rule_world.h"
+#include "runtime/plat_clock.h"
 #include "scene_linkage/run/dp_detect.h"
 #include "scene_linkage/run/rule_manager.h"
 #include "scene_linkage/run/status_conditions.h"
 #include "smart_frame/dp_model.h"
+#include "smart_frame/dp_reliable.h"
 #include "smart_frame/dp_report.h"
 #include "smart_frame/dp_sync.h"
 
@@ -248,6 +250,23 @@ TEST_F(RuleFlow, RunsAreASecondApart) {
     EXPECT_EQ(commands().size(), 1u);
     pass(3000, 1000);
     EXPECT_THAT(commands(), IsEmpty());
+}
+
+TEST_F(RuleFlow, ARunThatWasPutOffIsDroppedWhenSomethingElseWasWantedSince) {
+    put(rule("r", {when("a", "'$dp1','==',true", REPEAT)}, {LIGHT_ON, wait(60), LIGHT_OFF}));
+    for (const int wanted : {1, 0}) {
+        for (int i = 0; i < 2; ++i) report("a", "{'1':true}");
+        EXPECT_THAT(commands(), ElementsAre(LIT));
+        pass(500);
+        const auto light = get_dev_cntl("b");
+        const OBJ_DP_S value = dp_make(1, PROP_BOOL, wanted);
+        std::unique_lock lock(light->mtx);
+        dp_reliable_mark(*light, *light->find(1), value, false, plat_now_ms());
+        lock.unlock();
+        pass(500);
+        EXPECT_EQ(commands().size(), size_t(wanted));
+        pass(2000);
+    }
 }
 
 TEST_F(RuleFlow, ARuleThatNeverStopsIsHeldRetriedAndRests) {
