@@ -16,6 +16,7 @@
 #include "storage/gw_records.h"
 #include "storage/rcd_db.h"
 #include "svc_devos/rori_devos_reset.h"
+#include "svc_devos/rori_devos_settings.h"
 #include "zigbee_svc/rori_zigbee_api.h"
 
 namespace {
@@ -70,6 +71,8 @@ int Gateway::open_core() {
     if (const int ret = rori_load_config(config_file_); ret != 0) return ret;
     const std::string storage_path = installer_mode_choose();
     if (const int ret = storage_path.empty() ? -1 : rori_iot_init(storage_path)) return ret;
+    // A slow download of firmware must not keep anybody from a lock or a siren.
+    if (const int ret = rori_devos_set_upgrade_cmd_allow(1); ret != 0) return ret;
     const cJSON* level = cJSON_GetObjectItem(rori_get_config().root.get(), "log_level");
     if (cJSON_IsNumber(level))
         (void)tal_log_set_level(level->valueint);  // a bad one changes nothing

@@ -40,7 +40,7 @@ TEST_F(Firmware, SoDoesTheRadio) {
     ASSERT_TRUE(gateway_.wait_log("the gateway upgrade failed"));
     EXPECT_EQ(radio_.state().blocks, 0);
 
-    ASSERT_TRUE(obeys(1));  // it hears the cloud again
+    ASSERT_TRUE(obeys(1));
     ASSERT_EQ(offer("gw", image, "1.1.0", false), 0);
     ASSERT_TRUE(gateway_.wait_end() && gateway_.restart());
     EXPECT_TRUE(cloud_sees("gw", "1.1.0"));

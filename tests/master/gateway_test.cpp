@@ -5,6 +5,7 @@
 #include "components/storage/store_test.h"
 #include "gw_cntl/gw_event.h"
 #include "storage/rcd_db.h"
+#include "svc_devos/rori_devos_settings.h"
 
 namespace {
 
@@ -17,6 +18,7 @@ TEST(Gateway, SavesItsRecordsBeforeItEnds) {
         OwnDataPoints data_points;
         Gateway gateway(dir / "config", data_points);
         ASSERT_EQ(gateway.start(), 0);
+        ASSERT_TRUE(rori_devos_get_upgrade_cmd_allow()) << "deaf while firmware comes";
         ASSERT_EQ(rcd_db_create("table", 1024), 0);
         ASSERT_EQ(rcd_entry_kv_write("table", "key", "value"), 0);
         const uint32_t reason = 0;
