@@ -239,6 +239,15 @@ std::shared_ptr<DEV_CNTL_S> get_dev_cntl(std::string_view id) {
     return find ? find(id) : nullptr;
 }
 
+std::unique_lock<std::mutex> dev_cntl_hold(std::string_view id, std::shared_ptr<DEV_CNTL_S>& dev) {
+    for (;;) {
+        dev = get_dev_cntl(id);
+        if (!dev) return {};
+        std::unique_lock held(dev->send_mtx);
+        if (get_dev_cntl(id) == dev) return held;
+    }
+}
+
 std::shared_ptr<DP_CNTL_S> get_dev_dp_cntl(std::string_view id, uint8_t dpid) {
     return find_dp(get_dev_cntl(id), dpid);
 }

@@ -151,7 +151,9 @@ int gw_cntl_set_subdev_adapter_cb(SUBDEV_ADAPTER_CB find);
 // device's record instead.
 std::shared_ptr<DEV_CNTL_S> get_dev_cntl(std::string_view id);
 std::shared_ptr<DP_CNTL_S> get_dev_dp_cntl(std::string_view id, uint8_t dpid);
-// The same, but logs what is missing; the id must be given.
+// The device's record with its `send_mtx` held, so that no other takes its place.
+std::unique_lock<std::mutex> dev_cntl_hold(std::string_view id, std::shared_ptr<DEV_CNTL_S>& dev);
+// As get_dev_dp_cntl, but logs what is missing; the id must be given.
 std::shared_ptr<DP_CNTL_S> sf_find_dp_cntl(std::string_view id, uint8_t dpid);
 
 // Copies a DP's current value. -6: no such DP, or no value known.

@@ -10,6 +10,7 @@
 #include "runtime/uni_codec.h"
 #include "runtime/uni_time.h"
 #include "smart_frame/dp_json.h"
+#include "smart_frame/dp_late.h"
 #include "smart_frame/dp_rate.h"
 #include "smart_frame/dp_reliable.h"
 #include "smart_frame/dp_send.h"
@@ -132,12 +133,23 @@ struct NOW_S {
     DP_RATE_RULE_S all;  // the rate rule for all DPs
 };
 
+bool is_hearsay(const DP_REPT_OPT_S& opt) {
+    return opt.only_unknown || opt.only_unheard || opt.only_late;
+}
+
+bool is_outdated(const REPORT_S& r, size_t place, const DP_CNTL_S& dp) {
+    return (r.opt.only_unknown && dp.pv_stat != PV_NONE) ||
+           (r.opt.only_unheard && dp.update_ms != 0) ||
+           (r.opt.only_late &&
+            (dp.pv_stat != PV_LOCAL || !dp_value_equal(dp.prop, r.what.dps[place])));
+}
+
 // Whether the value goes into the message. What is news is stored in any case.
 bool accept(const REPORT_S& r, size_t place, DP_CNTL_S& dp, const NOW_S& now,
             DP_RATE_RULE_S& held) {
     if (r.is_raw())
         dp.update_ms = now.ms;
-    else
+    else if (!is_hearsay(r.opt))
         dp_reliable_report(dp, r.what.dps[place], now.ms);
     held = dp_rate_held(dp, now.all, now.posix);
     const bool is_new =
@@ -154,6 +166,7 @@ bool accept(const REPORT_S& r, size_t place, DP_CNTL_S& dp, const NOW_S& now,
 struct HELD_S {
     uint8_t dpid;
     DP_RATE_RULE_S rule;
+    bool is_late;  // the cloud lacks its value
 };
 
 void log_filtered(const REPORT_S& r, const std::vector<HELD_S>& held, const NOW_S& now) {
@@ -165,6 +178,14 @@ void log_filtered(const REPORT_S& r, const std::vector<HELD_S>& held, const NOW_
     for (size_t i = 0; i < r.count(); ++i)
         if (r.valid[i] && !r.accepted[i])
             PR_DEBUG("%s dp rept filtered:%d", r.is_raw() ? "raw" : "obj", r.dpid(i));
+}
+
+// The device may say nothing more for hours.
+void report_later(const REPORT_S& r, const std::vector<HELD_S>& held, const NOW_S& now) {
+    for (const HELD_S& h : held)
+        if (h.is_late)
+            dp_late_add(r.cid, h.dpid, h.rule.first_time + h.rule.period - now.posix,
+                        h.rule.period);
 }
 
 bool has_receiver(const REPORT_S& r) {
@@ -179,14 +200,14 @@ uint32_t filter(REPORT_S& r, DP_SET& ids) {
     {
         const std::lock_guard lock(r.dev->mtx);
         for (size_t i = 0; i < r.count(); ++i) {
-            // A value that is outdated is not for the hooks either.
-            if (r.valid[i] && r.opt.only_unknown)
-                r.valid[i] = r.dev->find(r.dpid(i))->pv_stat == PV_NONE;
+            if (!r.valid[i]) continue;
+            DP_CNTL_S& dp = *r.dev->find(r.dpid(i));
+            r.valid[i] = !is_outdated(r, i, dp);  // then it is not for the hooks either
             if (!r.valid[i]) continue;
             DP_RATE_RULE_S rule;
-            r.accepted[i] = accept(r, i, *r.dev->find(r.dpid(i)), now, rule);
+            r.accepted[i] = accept(r, i, dp, now, rule);
             if (r.accepted[i]) ids.set(r.dpid(i));
-            if (rule.period != 0) held.push_back({r.dpid(i), rule});
+            if (rule.period != 0) held.push_back({r.dpid(i), rule, dp.pv_stat == PV_LOCAL});
         }
         if (r.accepted.any() && has_receiver(r)) {
             serial = sf_get_serial_no();
@@ -194,6 +215,7 @@ uint32_t filter(REPORT_S& r, DP_SET& ids) {
         }
     }
     log_filtered(r, held, now);
+    report_later(r, held, now);
     return serial;
 }
 
@@ -292,10 +314,32 @@ int publish(const REPORT_S& r) {
     return ret;
 }
 
-// From the filter to the publish call, so that messages leave in the order of
-// their values.
+bool is_bound(std::string_view cid) {
+    if (cid.empty()) return true;
+    const auto ops = sf_get_subdev_ops();
+    return !ops || ops->is_bind(cid);
+}
+
+int check_all(REPORT_S& r) {
+    for (size_t i = 0; i < r.count(); ++i) {
+        const int ret = check(r, i);
+        if (ret == 0) continue;
+        r.valid.reset();
+        return ret;
+    }
+    return 0;
+}
+
+// Holds `send_mtx` from the check to the publish call, so that messages leave in the
+// order of their values, and no new schema takes the record away in between.
 int send(REPORT_S& r) {
-    const std::lock_guard order(r.dev->send_mtx);
+    const std::unique_lock order = dev_cntl_hold(r.cid, r.dev);
+    if (!r.dev) {
+        PR_ERR("dev_cntl null");
+        return OPRT_NOT_FOUND;
+    }
+    if (const int ret = check_all(r); ret != 0) return ret;
+    r.is_bound = is_bound(r.cid);
     DP_SET ids;
     const uint32_t serial = filter(r, ids);
     if (r.accepted.none()) return r.is_raw() ? RAW_HELD : DP_NOTHING_LEFT;
@@ -319,26 +363,7 @@ int send(REPORT_S& r) {
     return publish(r);
 }
 
-bool is_bound(std::string_view cid) {
-    if (cid.empty()) return true;
-    const auto ops = sf_get_subdev_ops();
-    return !ops || ops->is_bind(cid);
-}
-
 int run(REPORT_S& r) {
-    r.dev = get_dev_cntl(r.cid);
-    if (!r.dev) {
-        PR_ERR("dev_cntl null");
-        return OPRT_NOT_FOUND;
-    }
-    for (size_t i = 0; i < r.count(); ++i) {
-        const int ret = check(r, i);
-        if (ret != 0) {
-            r.valid.reset();
-            return ret;
-        }
-    }
-    r.is_bound = is_bound(r.cid);
     const int ret = send(r);
     if (ret == DP_NOT_BOUND) PR_ERR("devID:%s Not Bind", r.dev->id.c_str());
     // The cloud may have come back just now, and a new device is bound soon.

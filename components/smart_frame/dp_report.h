@@ -7,8 +7,8 @@
 // to the cloud and to the phones on the LAN.
 //
 // No value is lost: what was accepted is in the model, and the DP sync sends it
-// later if the cloud didn't get it now. So a report that failed need not be
-// repeated.
+// later if the cloud didn't get it now. What a rate rule has held back is reported
+// again when the rule's period is over. So a report that failed need not be repeated.
 //
 // Call from any thread, with no device's mutex held. An empty device id is the
 // gateway itself.
@@ -61,8 +61,11 @@ inline int dev_report_dp_json_sync(std::string_view dev_id, std::span<const OBJ_
 
 // What all of them call.
 struct DP_REPT_OPT_S {
-    bool force = false;         // also values that are no news; always so for raw and waiting ones
+    bool force = false;  // also values that are no news; always so for raw and waiting ones
+    // These report what is no word of the device's just now, so it confirms no command.
     bool only_unknown = false;  // leaves out DPs whose value is known
+    bool only_unheard = false;  // those that the device has reported since the start
+    bool only_late = false;     // those that the cloud has, or that have changed since
     bool retransmit = true;     // see above
     bool is_repeat = false;     // the post hooks had it before, and don't get it again
     bool wait = true;           // false: a raw or waiting one returns once it is published

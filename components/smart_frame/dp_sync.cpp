@@ -84,6 +84,7 @@ void sync_device(DEV_CNTL_S& dev, std::string_view cid) {
     bool is_complete = true;
     {
         const std::lock_guard order(dev.send_mtx);
+        if (get_dev_cntl(cid).get() != &dev) return;  // a new schema, which starts a sync
         const PACK_S pack = pack_news(dev);
         if (pack.dps.empty()) return;
         is_complete = pack.is_complete;

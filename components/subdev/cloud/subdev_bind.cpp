@@ -13,6 +13,7 @@
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "smart_frame/dp_model.h"
+#include "smart_frame/dp_renew.h"
 #include "storage/rcd_db.h"
 #include "subdev/cloud/subdev_answer.h"
 #include "subdev/cloud/subdev_http.h"
@@ -506,7 +507,8 @@ int gw_subdev_update_dev_cntl(std::string_view id) {
     }
     std::shared_ptr<DEV_CNTL_S> cntl;
     const int ret = cntl_from_store(*node->dev_if(), cntl);
-    return ret == 0 ? subdev_core_set_dev_cntl(node, std::move(cntl)) : ret;
+    if (ret != 0) return ret;
+    return dp_renew(node->id, *cntl, [&] { return subdev_core_set_dev_cntl(node, cntl); });
 }
 
 // --- the installer's mode

@@ -76,7 +76,7 @@ int gw_subdev_reset_post(std::string_view id);  // the cloud has reset it; done 
 
 int subdev_update_schema_id(std::string_view id, std::string_view schema_id,
                             std::string_view schema_ver = {});
-// A new DP control, without values, from the stored schema. -1: not bound.
+// A new DP control from the stored schema, with all that the old one knew. -1: not bound.
 int gw_subdev_update_dev_cntl(std::string_view id);
 
 // --- the installer's mode does these in the cloud's place; all are needed

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "runtime/event_bus.h"
+#include "runtime/log_call.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "smart_frame/dp_model.h"
@@ -26,7 +27,7 @@ struct STATE_S {
     SUBDEV_ITER_S load_walk;
     bool loaded = false;  // the records know whether their version is still to be told
 
-    GW_THRD_TEMP_HDL singles;  // set by the init
+    GW_THRD_TEMP_HDL singles;  // set by the init; new schemas come into use there
 
     std::mutex mtx;  // guards everything below
     std::set<std::string> single_ug_cid_list;
@@ -143,40 +144,25 @@ std::vector<SUBDEV_NODE_PTR> check(const SUBDEV_NODE_PTR& node) {
     return same_id ? std::vector<SUBDEV_NODE_PTR>{} : std::vector{node};
 }
 
-int check_next(bool& got_new) {
-    PR_DEBUG("start schema get subdev.");
-    SUBDEV_ITER_S& walk = state().check_walk;
-    if (!walk.begun)
-        for (const SUBDEV_NODE_PTR& node : subdev_core_nodes(SUBDEV_BOUND))
-            mark(node, [](DEV_IF_S& dev) { dev.schema_chk = false; });
-
-    SUBDEV_NODE_PTR node = subdev_core_bind_node_iter(walk);
-    while (node && node->dev_if()->schema_chk) node = subdev_core_bind_node_iter(walk);
-    if (node) {
-        PR_DEBUG("dev id:%s check schema update.", node->id.c_str());
-        mark(node, [](DEV_IF_S& dev) { dev.schema_chk = true; });
-    }
-    got_new = node && !check(node).empty();
-    const int action = node ? SCHEMA_UPGRADE_AGAIN : SCHEMA_UPGRADE_NEXT;
-    PR_DEBUG("end schema get subdev, eAction:%d, is_got_new:%d.", action, got_new);
-    return action;
-}
-
 // --- telling the cloud which versions are in use
+
+void load(const SUBDEV_NODE_PTR& node) {
+    const std::optional<VERSION_S> stored = read_version(node->dev_if()->s_id);
+    if (!stored) return;
+    mark(node, [&](DEV_IF_S& dev) {
+        dev.schema_sync = stored->update;
+        dev.schema_ver = stored->version;
+    });
+    PR_DEBUG("dev:%s, schema_ver:%s, schema_sync:%d.", node->id.c_str(), stored->version.c_str(),
+             stored->update);
+}
 
 // Whether all are loaded now.
 bool load_some() {
     for (int i = 0; i < LOAD_PER_CALL; ++i) {
         const SUBDEV_NODE_PTR node = subdev_core_bind_node_iter(state().load_walk);
         if (!node) return true;
-        const std::optional<VERSION_S> stored = read_version(node->dev_if()->s_id);
-        if (!stored) continue;
-        mark(node, [&](DEV_IF_S& dev) {
-            dev.schema_sync = stored->update;
-            dev.schema_ver = stored->version;
-        });
-        PR_DEBUG("dev:%s, schema_ver:%s, schema_sync:%d.", node->id.c_str(),
-                 stored->version.c_str(), stored->update);
+        load(node);
     }
     return false;
 }
@@ -230,6 +216,54 @@ int tell_next() {
     return action;
 }
 
+// --- bringing a new schema into use
+
+int renew(const std::string& id) {
+    PR_DEBUG("update dev%s dev_cntl start", id.c_str());
+    const int ret = gw_subdev_update_dev_cntl(id);
+    PR_DEBUG("update dev%s dev_cntl end", id.c_str());
+    return ret;
+}
+
+void tell_application(const std::string& id) {
+    std::unique_lock lock(state().mtx);
+    const auto tell = state().tell;
+    lock.unlock();
+    if (tell) tell(id);
+}
+
+void renew_all(const std::vector<SUBDEV_NODE_PTR>& users) {
+    for (const SUBDEV_NODE_PTR& user : users) {
+        // The next start does what fails now.
+        if (const int ret = renew(user->id); ret != 0) PR_ERR("ret:%d", ret);
+        load(user);
+    }
+    tell_group(*users.front()->dev_if());
+    for (const SUBDEV_NODE_PTR& user : users) tell_application(user->id);
+}
+
+// Nothing new is for the service to know: only the gateway's own schema needs a restart.
+int check_next(bool& got_new) {
+    got_new = false;
+    PR_DEBUG("start schema get subdev.");
+    SUBDEV_ITER_S& walk = state().check_walk;
+    if (!walk.begun)
+        for (const SUBDEV_NODE_PTR& node : subdev_core_nodes(SUBDEV_BOUND))
+            mark(node, [](DEV_IF_S& dev) { dev.schema_chk = false; });
+
+    SUBDEV_NODE_PTR node = subdev_core_bind_node_iter(walk);
+    while (node && node->dev_if()->schema_chk) node = subdev_core_bind_node_iter(walk);
+    const int action = node ? SCHEMA_UPGRADE_AGAIN : SCHEMA_UPGRADE_NEXT;
+    if (node) {
+        PR_DEBUG("dev id:%s check schema update.", node->id.c_str());
+        mark(node, [](DEV_IF_S& dev) { dev.schema_chk = true; });
+        if (const auto users = check(node); !users.empty())
+            LOG_CALL(gw_thread_pool_temp_add(state().singles, [users] { renew_all(users); }));
+    }
+    PR_DEBUG("end schema get subdev, eAction:%d, is_got_new:%d.", action, got_new);
+    return action;
+}
+
 // --- one device that the cloud names
 
 int upgrade(const std::string& id) {
@@ -243,10 +277,8 @@ int upgrade(const std::string& id) {
     int ret = 0;
     // All at once: for the next device of the product the cloud has no news.
     for (const SUBDEV_NODE_PTR& user : check(node)) {
-        PR_DEBUG("update dev%s dev_cntl start", user->id.c_str());
-        const int renewed = gw_subdev_update_dev_cntl(user->id);
+        const int renewed = renew(user->id);
         if (user == node) ret = renewed;
-        PR_DEBUG("update dev%s dev_cntl end", user->id.c_str());
     }
     if (ret != 0) return ret;
 
@@ -256,10 +288,7 @@ int upgrade(const std::string& id) {
     ret = rori_svc_upgrade_http_schema_update(schema_id, stored->version, {&id, 1});
     if (ret != 0) return ret;
 
-    std::unique_lock lock(state().mtx);
-    const auto tell = state().tell;
-    lock.unlock();
-    if (tell) tell(id);
+    tell_application(id);
     PR_NOTICE("dev %s schema update success schema_id:%s schema_ver:%s", id.c_str(),
               former_id.c_str(), stored->version.c_str());
     return 0;

@@ -1,8 +1,7 @@
 // New schemas for bound devices.
 //
-// The loops of schema_upgrade.h check one device in each call and store what is
-// newer; the restart that follows brings it into use. When the cloud names one
-// device ("schema.ug.cid"), its product takes the new schema at once.
+// The loops of schema_upgrade.h check one device in each call; the cloud may also name
+// one ("schema.ug.cid"). All devices of the product then take the new schema at once.
 #pragma once
 
 #include <functional>
@@ -13,5 +12,6 @@ inline int subdev_upgrade_schema_active() {  // nothing to do
     return 0;
 }
 
-// Told of the device that the cloud named, on the temporary pool. The first one stays.
+// Told of each device that the cloud named, or whose schema a check has renewed, on the
+// temporary pool. The first one stays.
 int subdev_schema_reg_cb(std::function<void(std::string_view id)> tell);

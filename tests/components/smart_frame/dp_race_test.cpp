@@ -1,5 +1,5 @@
 // Everything at once: reports, commands, acknowledgements, syncs, phones asking
-// for the state, and a device that comes and goes.
+// for the state, new schemas, and a device that comes and goes.
 #include <gtest/gtest.h>
 
 #include <thread>
@@ -9,6 +9,7 @@
 #include "runtime/json_ptr.h"
 #include "runtime/sw_timer.h"
 #include "smart_frame/dp_command.h"
+#include "smart_frame/dp_renew.h"
 #include "smart_frame/dp_report.h"
 #include "smart_frame/dp_sync.h"
 #include "smart_frame/dp_value.h"
@@ -44,25 +45,38 @@ void report(const char* dev_id, int seed) {
 }
 
 // Whether a message about the lamp has the values that the model has now.
-bool is_current(DEV_CNTL_S& lamp, std::string_view json) {
+bool is_current(std::string_view json) {
     if (json.find(LAMP) == json.npos) return true;
     const JSON_PTR root(cJSON_ParseWithLength(json.data(), json.size()));
-    const std::lock_guard lock(lamp.mtx);
+    const auto lamp = get_dev_cntl(LAMP);
+    const std::lock_guard lock(lamp->mtx);
     const cJSON* dp = nullptr;
     cJSON_ArrayForEach(dp, cJSON_GetObjectItem(root.get(), "dps"))
-        if (lamp.find(dp_id_parse(dp->string))->prop.prop_value.value != dp->valueint) return false;
+        if (lamp->find(dp_id_parse(dp->string))->prop.prop_value.value != dp->valueint)
+            return false;
     return true;
+}
+
+void add_lamp(const std::shared_ptr<DEV_CNTL_S>& lamp) {
+    const std::lock_guard lock(world().mtx);
+    world().devices[LAMP] = lamp;
+}
+
+void renew_lamp() {
+    std::shared_ptr<DEV_CNTL_S> renewed;
+    gw_create_dev_cntl(LAMP, schema(), renewed);
+    dp_renew(LAMP, *renewed, [&] { return add_lamp(renewed), 0; });
 }
 
 // Else an old value could stay in the cloud as the confirmed one.
 TEST(DpRace, NoMessageLeavesWithAnOlderValueThanTheModel) {
     world_start(schema());
-    const auto lamp = world_add(LAMP, schema());
-    for (DP_CNTL_S& dp : lamp->dps) dp.short_rule = {};  // no value is held back
+    for (DP_CNTL_S& dp : world_add(LAMP, schema())->dps)
+        dp.short_rule = {};  // no value is held back
 
     std::atomic<int> late = 0, published = 0;
     world().on_publish = [&](std::string_view json, auto done) {
-        if (!is_current(*lamp, json)) ++late;
+        if (!is_current(json)) ++late;
         ++published;
         const std::lock_guard lock(world().mtx);
         world().open.push_back(std::move(done));
@@ -81,7 +95,11 @@ TEST(DpRace, NoMessageLeavesWithAnOlderValueThanTheModel) {
         world_command(DP_CMD_MQ, R"({"cid":"a4c1380000000001","dps":{"1":)" +
                                      std::to_string(i % 100) + R"(,"2":null}})");
     });
-    repeat([&](int) { (void)sf_pack_local_obj_data(*lamp); });
+    repeat([](int) { (void)sf_pack_local_obj_data(*get_dev_cntl(LAMP)); });
+    repeat([](int) {
+        renew_lamp();
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    });
     repeat([](int i) {
         world_ack(i % 10 == 0 ? -1 : 0);
         std::this_thread::sleep_for(std::chrono::microseconds(300));
@@ -114,7 +132,7 @@ TEST(DpRace, NoMessageLeavesWithAnOlderValueThanTheModel) {
     world_settle();
     world_ack(0);
     EXPECT_EQ(late, 0);
-    for (const DP_CNTL_S& dp : lamp->dps)
+    for (const DP_CNTL_S& dp : get_dev_cntl(LAMP)->dps)
         EXPECT_NE(dp.pv_stat, PV_SENT) << "waits for nobody: " << int(dp.dp_desc.id);
 }
 

@@ -13,6 +13,7 @@
 #include "runtime/uni_time.h"
 #include "runtime/workq.h"
 #include "smart_frame/dp_rate.h"
+#include "smart_frame/dp_renew.h"
 #include "smart_frame/dp_sync.h"
 
 namespace {
@@ -281,6 +282,22 @@ TEST_F(DpReport, ShowsHooksAWaitingReportBeforeTheBrokerAnswers) {
     EXPECT_EQ(dev_report_dp_stat_sync_extend(LAMP, {&value, 1}, 5, true), -7);
 }
 
+TEST_F(DpReport, TakesWhatOthersSayOnlyOfASilentDevice) {
+    const auto after = [&](const OBJ_DP_S& value, const DP_REPT_OPT_S& opt) {
+        SF_DP_REPT_S said;
+        said.dev_id = LAMP;
+        said.dps = &value;
+        said.cnt = 1;
+        EXPECT_EQ(ty_dp_report(said, opt), 0);
+        return lamp_->find(1)->prop.prop_bool.value != 0;
+    };
+    EXPECT_TRUE(after(on(true), {.only_unknown = true}));
+    EXPECT_TRUE(after(on(false), {.only_unknown = true}));
+    EXPECT_FALSE(after(on(false), {.only_unheard = true})) << "it knows better than the cloud";
+    report({on(true)});
+    EXPECT_TRUE(after(on(false), {.only_unheard = true}));
+}
+
 // --- rate rules
 
 TEST_F(DpReport, HoldsBackByTheRulesOfTheCloud) {
@@ -415,6 +432,55 @@ TEST_F(DpSync, SendsTheFirstValuesOfADeviceOnceItIsBound) {
     run(5, 1);
     EXPECT_THAT(sent(), SizeIs(1));
     EXPECT_EQ(stat(1), PV_CONFIRMED);
+}
+
+TEST_F(DpSync, ReportsWhatARuleHasHeldBackOnceItAllowsIt) {
+    int heard = 0;
+    const auto count = [&](int, const SF_DP_REPT_S&) { return ++heard, 0; };
+    ASSERT_EQ(sf_regist_dp_rept_cb({.dp_rept_post_cb = count}), 0);
+    run(5, 1);  // the sync after the connect
+    lamp_->find(2)->short_rule = {.period = 10, .limit = 1, .first_time = uni_time_get_posix()};
+    for (const int value : {1, 2, 3}) {
+        report({number(2, value)});
+        world_ack(0);
+    }
+    EXPECT_THAT(sent(), SizeIs(1));
+    hand_now_ms += 1000;
+    world_command(DP_CMD_MQ, R"({"cid":"a4c1380000000001","dps":{"2":7}})");
+    run(7, 1);
+    EXPECT_THAT(sent(), IsEmpty());
+    run(30, 1);
+    EXPECT_THAT(sent(), ElementsAre(R"({"dps":{"2":3},"cid":"a4c1380000000001"})"));
+    EXPECT_EQ(heard, 3) << "a rule ran twice";
+    EXPECT_LT(lamp_->find(2)->update_ms, lamp_->find(2)->send_ms) << "no answer to the command";
+}
+
+TEST_F(DpSync, ANewSchemaTakesOverWhatItAllows) {
+    const OBJ_DP_S high = {.dpid = 4, .type = PROP_ENUM, .value = {.dp_enum = 1}};
+    report({on(true), number(2, 300), high, number(6, 5)});
+    const auto ends = std::exchange(world().open, {});
+    world_command(DP_CMD_MQ, R"({"cid":"a4c1380000000001","dps":{"1":false}})");
+    sent();
+
+    std::shared_ptr<DEV_CNTL_S> renewed;
+    ASSERT_EQ(gw_create_dev_cntl(LAMP, R"([
+        {"id":1,"mode":"rw","property":{"type":"bool"}},
+        {"id":2,"mode":"rw","property":{"type":"value","min":0,"max":100}},
+        {"id":4,"mode":"rw","property":{"type":"enum","range":["\"high\"","low"]}},
+        {"id":6,"mode":"ro","property":{"type":"bool"}}])",
+                                 renewed),
+              0);
+    const auto exchange = [&] {
+        const std::lock_guard lock(world().mtx);
+        world().devices[LAMP] = renewed;
+        return 0;
+    };
+    EXPECT_EQ(dp_renew(LAMP, *renewed, exchange), 0);
+    EXPECT_TRUE(renewed->find(1)->reliable) << "the command is repeated no more";
+    ends.at(0)(0);  // of the message that the old record has sent
+    run(3, 1);
+    EXPECT_THAT(sent(), ElementsAre(R"({"dps":{"1":true,"4":"\"high\""},"cid":)"
+                                    R"("a4c1380000000001","type":"sync"})"));
 }
 
 TEST_F(DpSync, IsNotPutOffForeverByNewFailures) {

@@ -51,11 +51,11 @@ std::string entry(const std::string& id, const std::string& more_members = "") {
     return R"({"nodeId":"n","schemaId":"s9","cid":")" + id + '"' + more_members + '}';
 }
 
-// A whole loop of the schema service; whether it would restart the gateway.
-bool check_schemas() {
-    bool any = false, got_new = false;
-    while (world.schema_get(got_new) == SCHEMA_UPGRADE_AGAIN) any |= got_new;
-    return any;
+// A whole loop of the schema service.
+void check_schemas() {
+    bool got_new = false;
+    while (world.schema_get(got_new) == SCHEMA_UPGRADE_AGAIN)
+        EXPECT_FALSE(got_new) << "it restarts the gateway";
 }
 
 }  // namespace
@@ -260,37 +260,46 @@ TEST_F(Subdev, StoredPlaceholdersGetTheirDetailsAfterAStart) {
 
 // --- schemas
 
-TEST_F(Subdev, OnlyAnotherSchemaRestartsTheGateway) {
+TEST_F(Subdev, AnotherSchemaComesIntoUseAtOnce) {
     add_device("d1");
     add_device("d2");
+    ASSERT_EQ(rori_iot_reg_subdev_schema_cb([](std::string_view id) { note(std::string(id)); }), 0);
     const struct {
         const char* what;
         std::string answer;
-        bool restarts;
         size_t requests;
         const char* stored;
+        TEXTS renewed = {};
     } cases[] = {
-        {"first check", bind_answer("s1", std::string(" ") + ONE_DP, R"(,"version":"1")"), false, 1,
+        {"first check", bind_answer("s1", std::string(" ") + ONE_DP, R"(,"version":"1")"), 1,
          ONE_DP},
-        {"known version", bind_answer("s1", TWO_DPS, R"(,"version":"1")"), false, 2, ONE_DP},
-        {"empty", bind_answer("s1", "[]", R"(,"version":"2")"), false, 2, ONE_DP},
-        {"bad", bind_answer("s1", BAD_SCHEMA, R"(,"version":"2")"), false, 2, ONE_DP},
-        {"newer", bind_answer("s1", TWO_DPS, R"(,"version":"2")"), true, 1, TWO_DPS},
-        {"new id", bind_answer("s2", ONE_DP, R"(,"version":"3")"), true, 2, ONE_DP},
+        {"known version", bind_answer("s1", TWO_DPS, R"(,"version":"1")"), 2, ONE_DP},
+        {"empty", bind_answer("s1", "[]", R"(,"version":"2")"), 2, ONE_DP},
+        {"bad", bind_answer("s1", BAD_SCHEMA, R"(,"version":"2")"), 2, ONE_DP},
+        {"newer", bind_answer("s1", TWO_DPS, R"(,"version":"2")"), 1, TWO_DPS, {"d2", "d1"}},
+        {"new id", bind_answer("s2", ONE_DP, R"(,"version":"3")"), 2, ONE_DP, {"d2", "d1"}},
     };
+    answer(API_SCHEMA_USED, {"", OPRT_COM_ERROR});
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         answer(API_NEWEST, {c.answer});
-        EXPECT_EQ(check_schemas(), c.restarts);
+        check_schemas();
         EXPECT_EQ(take_requests(API_NEWEST).size(), c.requests);
+        TEXTS renewed;
+        EXPECT_TRUE(eventually([&] {
+            std::ranges::copy(take_notes(), std::back_inserter(renewed));
+            return renewed.size() >= c.renewed.size();
+        }));
+        EXPECT_EQ(renewed, c.renewed);
+        EXPECT_EQ(dp_count("d1"), c.stored == TWO_DPS ? 2U : 1U);
         std::string schema;
         EXPECT_EQ(subdev_sto_schema_read(stored_records().at("d1").s_id, schema), 0);
         EXPECT_TRUE(json_same(schema, c.stored)) << schema;
     }
     EXPECT_FALSE(has_schema("s1"));
+    EXPECT_EQ(take_requests(API_SCHEMA_USED).size(), 3U);
 
-    answer(API_SCHEMA_USED, {"", OPRT_COM_ERROR});
-    EXPECT_EQ(world.schema_update(), SCHEMA_UPGRADE_AGAIN);
+    EXPECT_EQ(world.schema_update(), SCHEMA_UPGRADE_AGAIN) << "what the cloud has not heard";
     answer(API_SCHEMA_USED, {});
     EXPECT_EQ(world.schema_update(), SCHEMA_UPGRADE_AGAIN);
     EXPECT_EQ(world.schema_update(), SCHEMA_UPGRADE_NEXT);
