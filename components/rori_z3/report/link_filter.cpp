@@ -18,6 +18,7 @@ namespace {
 
 constexpr uint16_t DEFAULT_TIMEOUT_S = 30;
 constexpr int64_t QUERY_MS = 30000;
+constexpr int64_t HOLD_MS = 10000;
 
 using DP_IDS = std::bitset<256>;
 
@@ -32,7 +33,7 @@ struct STATE_S {
     int64_t start_until_ms = INT64_MAX;
     int64_t rejoin_until_ms = INT64_MIN;
     bool follows_queries = false;  // those after the start decide when it ends
-    bool is_held = false;
+    int64_t held_until_ms = INT64_MIN;
     bool was_on = true;
     std::map<std::string, QUERY_S, std::less<>> queries;
 };
@@ -46,7 +47,7 @@ STATE_S& state() {
 bool is_on(const STATE_S& st) {
     if (st.timeout_s == FILTERLINK_NEVER) return false;
     if (st.timeout_s == FILTERLINK_FOREVER) return true;
-    return st.is_held || plat_now_ms() < std::max(st.start_until_ms, st.rejoin_until_ms);
+    return plat_now_ms() < std::max({st.start_until_ms, st.rejoin_until_ms, st.held_until_ms});
 }
 
 bool is_over(const QUERY_S& query, int64_t now_ms) {
@@ -130,14 +131,15 @@ bool filterlink_is_enabled() {
 void filterlink_hold() {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
-    st.is_held = st.follows_queries;
+    if (st.follows_queries) st.held_until_ms = plat_now_ms() + HOLD_MS;
 }
 
 void filterlink_release(int64_t after_ms) {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
     if (st.follows_queries && is_on(st)) st.start_until_ms = plat_now_ms() + after_ms;
-    st.follows_queries = st.is_held = false;
+    st.follows_queries = false;
+    st.held_until_ms = INT64_MIN;
 }
 
 void filterlink_extend(int64_t for_ms) {

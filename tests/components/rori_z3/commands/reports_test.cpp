@@ -142,11 +142,21 @@ TEST_F(LinkFilter, IsOnFromTheStartAndAfterARejoin) {
 
 TEST_F(LinkFilter, IsHeldByTheQueriesAfterTheStart) {
     ASSERT_EQ(filterlink_disable_init(), 0);
-    filterlink_hold();
-    clock_pass(100'000);
+    for (int query = 0; query < 20; ++query) {
+        filterlink_hold();
+        clock_pass(5000);
+    }
     EXPECT_TRUE(filterlink_is_enabled());
     filterlink_release(3000);
     EXPECT_TRUE(ends_after(3000));
+}
+
+TEST_F(LinkFilter, EndsWhenTheQueriesPause) {
+    ASSERT_EQ(filterlink_disable_init(), 0);
+    filterlink_hold();
+    EXPECT_TRUE(ends_after(30'000));
+    filterlink_hold();  // they go on
+    EXPECT_TRUE(filterlink_is_enabled());
 }
 
 TEST_F(LinkFilter, TheEndOfTheQueriesCutsNoRejoinShort) {
