@@ -12,6 +12,7 @@
 #include "storage/rcd_db.h"
 #include "storage/rori_ws_db.h"
 #include "tal_zigbee_host_slabs/files/host_paths.h"
+#include "tal_zigbee_host_slabs/files/table_files.h"
 
 namespace {
 
@@ -21,24 +22,29 @@ constexpr char BACKUP_KEY[] = "flt_rpl_key";
 
 // --- what each one brings
 
+// The archive tells which window was open when it was made.
+int install_zones(const BACKUP_S& kept) {
+    if (const int ret = contents_install({CONTENTS_ZONES}, kept.archive); ret != 0) return ret;
+    std::vector<TAL_ZG_IAS_TABLE_S> zones = rori_gw_host_iaszone_table_load_cb();
+    for (TAL_ZG_IAS_TABLE_S& zone : zones) zone.zone_status = ZB_ZONE_NOT_HEARD;
+    return zones.empty() ? 0 : rori_gw_host_iaszone_table_save_cb(zones);
+}
+
 int install_backup(const BACKUP_S& kept) {
     int ret = flt_last_stat().set(E_LAST_STAT_RECOVER);
     if (ret == 0) ret = rori_gw_flt_rpl_sdk_cfg_restore(kept.archive);
     if (ret == 0 && kept.app_ver == CONTENTS_APP_VER)
         ret = contents_install({CONTENTS_RECORDS}, kept.archive);
+    if (ret == 0) ret = install_zones(kept);
     if (ret != 0) return ret;
-    return contents_install(
-        {CONTENTS_DEVICE_TABLE, CONTENTS_ZONES, CONTENTS_MARKERS, CONTENTS_USER_DEVICES},
-        kept.archive);
-}
-
-int install_zones(const BACKUP_S& kept) {
-    return contents_install({CONTENTS_ZONES}, kept.archive);
+    return contents_install({CONTENTS_DEVICE_TABLE, CONTENTS_MARKERS, CONTENTS_USER_DEVICES},
+                            kept.archive);
 }
 
 int install_own_files(const BACKUP_S& kept) {
     PR_DEBUG("load backup file.");
-    return contents_install({CONTENTS_DEVICE_TABLE, CONTENTS_ZONES}, kept.archive);
+    const int ret = contents_install({CONTENTS_DEVICE_TABLE}, kept.archive);
+    return ret != 0 ? ret : install_zones(kept);
 }
 
 int merge_device(const BACKUP_S& kept) {

@@ -216,6 +216,12 @@ int gw_dp_sync_add(std::string_view gw_id, std::string_view dev_id, uint8_t dpid
                                     : add_to_lan(state(), gw_id, dev_id, dpid);
 }
 
+int gw_dp_sync_fill(std::string_view dev_id) {
+    const int ret = gw_dp_sync_init();
+    if (ret == 0) gw_dp_sync_cloud_fill(dev_id);
+    return ret;
+}
+
 void gw_dp_sync_reg_lan_cbs(const GW_DP_SYNC_LAN_CBS_S& cbs) {
     if (!cbs.query || !cbs.reg_answer || !cbs.allow) {
         PR_ERR("Param is null.");

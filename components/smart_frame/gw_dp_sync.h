@@ -9,6 +9,9 @@
 // gateways' devices come from their gateway over the LAN and go to whoever
 // registered for them.
 //
+// A device that sleeps can't be asked. What it has not told since the start comes from the
+// cloud too, once that is there: gw_dp_sync_fill.
+//
 // Call from any thread; nothing here waits. Callbacks run with no lock held.
 #pragma once
 
@@ -22,6 +25,10 @@ int gw_dp_sync_init();  // the first use does it too
 // An empty `gw_id` is this gateway, an empty `dev_id` the gateway itself. -1:
 // 32 DPs of the device are waiting already.
 int gw_dp_sync_add(std::string_view gw_id, std::string_view dev_id, uint8_t dpid);
+
+// All unknown values of this gateway's device, as far as the cloud has them. They are old,
+// so no rule hears of them, and no movement is among them.
+int gw_dp_sync_fill(std::string_view dev_id);
 
 // `json` is {"cid":...,"dps":{...}}.
 using GW_DP_SYNC_ANSWER_CB = std::function<void(std::string_view gw_id, std::string_view json)>;

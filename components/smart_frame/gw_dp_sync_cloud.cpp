@@ -30,6 +30,7 @@ struct ENTRY_S {
     DP_SYNC_IDS dps;
     uint32_t queries = 0;  // to the cloud
     bool asked = false;    // the device itself was
+    bool fill = false;     // with all else that the cloud knows; asked for once
 };
 
 struct STATE_S {
@@ -54,12 +55,15 @@ STATE_S& state() {
 
 // --- asking the devices themselves
 
+bool is_to_ask(const std::pair<const std::string, ENTRY_S>& item) {
+    return !item.second.asked && !item.second.dps.empty();
+}
+
 std::optional<SF_DP_QUERY_S> next_direct(STATE_S& st) {
     SF_DP_QUERY_S query;
     {
         const std::lock_guard lock(st.mtx);
-        const auto next =
-            std::ranges::find_if(st.entries, [](const auto& item) { return !item.second.asked; });
+        const auto next = std::ranges::find_if(st.entries, is_to_ask);
         if (next == st.entries.end()) {
             st.direct_busy = false;
             return std::nullopt;
@@ -98,9 +102,7 @@ void on_direct_trigger() {
     bool needed;
     {
         const std::lock_guard lock(st.mtx);
-        needed = !st.direct_busy && std::ranges::any_of(st.entries, [](const auto& item) {
-            return !item.second.asked;
-        });
+        needed = !st.direct_busy && std::ranges::any_of(st.entries, is_to_ask);
         if (needed) st.direct_busy = true;
     }
     if (!needed) {
@@ -149,28 +151,50 @@ std::optional<std::string> pick_devices(STATE_S& st) {
     return ids;
 }
 
-void report_value(const std::string& dev_id, uint8_t dpid, const cJSON* json) {
+// None when the gateway knows the value already, or has no use for it.
+std::optional<OBJ_DP_S> read_unknown(const std::string& dev_id, uint8_t dpid, const cJSON* json) {
     const auto dp = get_dev_dp_cntl(dev_id, dpid);
-    if (!dp || dp->dp_desc.type != T_OBJ || dp->pv_stat != PV_NONE) return;
+    if (!dp || dp->dp_desc.type != T_OBJ || dp->pv_stat != PV_NONE) return std::nullopt;
     const DP_PROP_TP_E type = dp->dp_desc.prop_tp;
     if (type > PROP_BITMAP || !dp_json_fits(type, json)) {
         PR_ERR("dp prop_tp [%d] js_dp_vaue->type [%d] invalid", type, json ? json->type : 0);
-        return;
+        return std::nullopt;
     }
     OBJ_DP_S value;
     if (dp_value_from_json(*dp->schema, json, value) != 0) {
         PR_ERR("dp enum value[%s] invalid", cJSON_IsString(json) ? json->valuestring : "");
-        return;
+        return std::nullopt;
     }
     PR_DEBUG("dp query rpt dev %s dp %d", dev_id.c_str(), dpid);
+    return value;
+}
+
+void report(const std::string& dev_id, const std::vector<OBJ_DP_S>& values, bool is_for_rules) {
+    if (values.empty()) return;
     SF_DP_REPT_S report;
     report.dev_id = dev_id;
-    report.dps = &value;
-    report.cnt = 1;
+    report.dps = values.data();
+    report.cnt = uint32_t(values.size());
     report.form = 1;
     // The device may report just now, and knows better than the cloud.
-    const int ret = ty_dp_report(report, {.force = true, .only_unknown = true});
+    const int ret =
+        ty_dp_report(report, {.force = true, .only_unknown = true, .is_repeat = !is_for_rules});
     if (ret != 0) PR_DEBUG("ret:%d", ret);  // the value is in the model all the same
+}
+
+void fill_unknown(const std::string& dev_id, const cJSON* properties) {
+    constexpr std::string_view MOVEMENT = "pir";
+    std::vector<OBJ_DP_S> values;
+    const cJSON* item = nullptr;
+    cJSON_ArrayForEach(item, properties) {
+        const double dpid = json_number(item, "dpId");
+        const cJSON* value = cJSON_GetObjectItem(item, "value");
+        const bool is_over = cJSON_IsString(value) && value->valuestring == MOVEMENT;
+        if (dpid < 1 || dpid > UINT8_MAX || !value || is_over) continue;
+        if (auto known = read_unknown(dev_id, uint8_t(dpid), value))
+            values.push_back(std::move(*known));
+    }
+    report(dev_id, values, false);
 }
 
 // Null when the cloud has no value.
@@ -187,10 +211,10 @@ const cJSON* find_value(const cJSON* properties, uint8_t dpid) {
     return nullptr;
 }
 
-DP_SYNC_IDS wanted_dps(STATE_S& st, const std::string& dev_id) {
+ENTRY_S wanted_of(STATE_S& st, const std::string& dev_id) {
     const std::lock_guard lock(st.mtx);
     const auto it = st.entries.find(dev_id);
-    return it == st.entries.end() ? DP_SYNC_IDS() : it->second.dps;
+    return it == st.entries.end() ? ENTRY_S() : it->second;
 }
 
 // What was asked for meanwhile stays.
@@ -204,7 +228,7 @@ bool remove_answered(STATE_S& st, const std::string& dev_id, const DP_SYNC_IDS& 
     if (it->second.dps.empty())
         st.entries.erase(it);
     else
-        it->second.queries = 0;
+        it->second = {.dps = std::move(it->second.dps), .asked = it->second.asked};
     return true;
 }
 
@@ -224,13 +248,23 @@ bool take_answer(STATE_S& st, const cJSON* answer) {
         }
         std::string dev_id = json_string(item, "nodeId");
         if (gw_is_self_dev_id(dev_id)) dev_id.clear();
-        const DP_SYNC_IDS dps = wanted_dps(st, dev_id);
-        for (const uint8_t dpid : dps)
+        const ENTRY_S wanted = wanted_of(st, dev_id);
+        for (const uint8_t dpid : wanted.dps)
             if (const cJSON* value = find_value(properties, dpid))
-                report_value(dev_id, dpid, value);
-        any |= remove_answered(st, dev_id, dps);
+                if (auto known = read_unknown(dev_id, dpid, value)) report(dev_id, {*known}, true);
+        if (wanted.fill) fill_unknown(dev_id, properties);
+        any |= remove_answered(st, dev_id, wanted.dps);
     }
     return any;
+}
+
+// Also of devices that the cloud has said nothing about.
+void end_fills(STATE_S& st) {
+    const std::lock_guard lock(st.mtx);
+    for (auto& [id, entry] : st.entries)
+        if (entry.queries > 0) entry.fill = false;
+    std::erase_if(st.entries,
+                  [](const auto& item) { return !item.second.fill && item.second.dps.empty(); });
 }
 
 bool has_new_entries(STATE_S& st) {
@@ -268,6 +302,7 @@ int ask_cloud(uint32_t attempt) {
         return ret;
     }
     const bool useful = take_answer(st, answer.get());
+    end_fills(st);
     end_request(st, useful || has_new_entries(st) ? DP_SYNC_SOON_MS : DP_SYNC_LATER_MS);
     return OPRT_OK;
 }
@@ -304,10 +339,20 @@ int gw_dp_sync_cloud_add(std::string_view dev_id, uint8_t dpid) {
         ENTRY_S& entry = st.entries[key];
         const size_t before = entry.dps.size();
         added = dp_sync_ids_add(entry.dps, dpid);
-        if (entry.dps.size() != before) entry = {.dps = std::move(entry.dps)};  // asked anew
+        if (entry.dps.size() != before)  // asked anew
+            entry = {.dps = std::move(entry.dps), .fill = entry.fill};
     }
     if (!added) PR_WARN("dev_id %.*s dp is too many", int(dev_id.size()), dev_id.data());
     st.cloud_trigger->within(DP_SYNC_SOON_MS);
     st.direct_trigger->within(DIRECT_MS);
     return added ? OPRT_OK : OPRT_COM_ERROR;
+}
+
+void gw_dp_sync_cloud_fill(std::string_view dev_id) {
+    STATE_S& st = state();
+    {
+        const std::lock_guard lock(st.mtx);
+        st.entries[std::string(dev_id)].fill = true;
+    }
+    st.cloud_trigger->within(DP_SYNC_SOON_MS);
 }

@@ -12,6 +12,7 @@
 
 int gw_dp_sync_cloud_init(GW_THRD_POOL_HDL pool);
 int gw_dp_sync_cloud_add(std::string_view dev_id, uint8_t dpid);
+void gw_dp_sync_cloud_fill(std::string_view dev_id);
 
 // The DPs that are wanted of a device, in the order of the requests.
 using DP_SYNC_IDS = std::vector<uint8_t>;

@@ -36,7 +36,7 @@ ZONE* add(const EUI64& eui64, uint8_t endpoint) {
     if (zone == zones.end()) return nullptr;
     uint8_t id = 0;
     while (std::ranges::count(zones, id, &ZONE::zone_id) > 0) ++id;
-    *zone = {.eui64 = eui64, .zone_status = 0, .endpoint = endpoint, .zone_id = id};
+    *zone = {.eui64 = eui64, .endpoint = endpoint, .zone_id = id};
     return &*zone;
 }
 

@@ -10,13 +10,14 @@
 constexpr uint16_t ZB_IAS_ZONE_DEVICE = 0x0402;  // the device id of a sensor's endpoint
 constexpr size_t ZB_IAS_TABLE_SIZE = 249;
 constexpr uint8_t ZB_NO_ZONE = 0xFF;
+constexpr uint16_t ZB_ZONE_NOT_HEARD = 0xFFFF;  // as a zone's status
 
 // As it is made, it is a free entry. A zone is found by EUI-64 and endpoint.
 struct TAL_ZG_IAS_TABLE_S {
     EUI64 eui64 = ZB_EUI64_ANY;
     uint16_t node_id = ZB_NO_NODE;  // not stored
     uint16_t zone_type = 0xFFFF;
-    uint16_t zone_status = 0xFFFF;
+    uint16_t zone_status = ZB_ZONE_NOT_HEARD;
     uint8_t zone_state = 0xFF;  // 1: enrolled
     uint8_t endpoint = 0xFF;
     uint8_t zone_id = ZB_NO_ZONE;

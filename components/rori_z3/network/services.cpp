@@ -5,6 +5,7 @@
 #include "rori_z3/join/window.h"
 #include "rori_z3/needs.h"
 #include "rori_z3/network/firmware.h"
+#include "rori_z3/network/last_states.h"
 #include "rori_z3/network/radio.h"
 #include "rori_z3/network/requests.h"
 #include "rori_z3/report/link_filter.h"
@@ -104,9 +105,9 @@ void rori_z3_query_tick_cb() {
         st.query_tick.stop();  // a late answer may have started it
     lock.unlock();
 
+    if (dev) filterlink_hold();
     if (is_asked) {
         PR_DEBUG("%s start query.", dev->id.c_str());
-        filterlink_hold();
         query(*dev);
     }
     if (dev) return;
@@ -210,6 +211,7 @@ int rori_z3_dev_layer_init() {
         return OPRT_COM_ERROR;
     }
     (void)subdev_core_dev_if_traversal(watch_device);  // it ends with 0
+    rori_z3_last_states_load();
     rori_z3_permit_sync();
     if (const int ret = filterlink_disable_init(); ret != 0) {
         PR_ERR("filterlink_disable_init err:%d", ret);

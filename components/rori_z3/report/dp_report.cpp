@@ -12,6 +12,15 @@ namespace {
 
 std::atomic<int> is_started = 0;
 
+// The cloud may have told an older value already, for a rule that asks for it.
+int report_stored(std::string_view dev_id, std::span<const OBJ_DP_S> dps) {
+    constexpr uint8_t SYNC = 2;
+    const SF_DP_REPT_S report = {
+        .dev_id = dev_id, .dps = dps.data(), .cnt = uint32_t(dps.size()), .form = SYNC};
+    const int ret = ty_dp_report(report, {.only_unheard = true, .is_repeat = true});
+    return ret == DP_NO_CHANNEL ? 0 : ret;  // the cloud gets it later
+}
+
 }  // namespace
 
 int rori_z3_set_started(int started) {
@@ -32,6 +41,7 @@ int rori_z3_dev_report_obj_dp(std::string_view dev_id, std::span<const OBJ_DP_S>
 
 int rori_z3_dev_report_dp_filter(std::string_view dev_id, std::span<const OBJ_DP_S> dps,
                                  uint8_t query_type, bool first_dp) {
+    if (query_type == STORED_QUERY_TYPE) return report_stored(dev_id, dps);
     if (const auto& hook = rori_reliable_trd_get_ops().obj_report) hook(dev_id, dps);
     (void)rori_zigbee_lc_dp_obj_report(dev_id, dps);
 

@@ -4,6 +4,7 @@
 //   none                       plain     is not sent          yes
 //   gateway                    "sync"    is not sent          no
 //   cloud, or a first value    "query"   is sent              no
+//   stored                     "sync"    is not sent          no
 //
 // On the way they are shown to the application, and to the cache of devices that
 // have no schema yet. Call from any thread, with no lock held; nothing waits.
@@ -21,6 +22,7 @@ enum Z3_QUERY_TYPE_E : uint8_t {
     NONE_QUERY_TYPE = 0,
     GATEWAY_QUERY_TYPE = 1,
     CLOUD_QUERY_TYPE = 2,
+    STORED_QUERY_TYPE = 3,  // it is from before the start, and no word of the device's
 };
 
 // Until the layer has started, no device counts as known or unknown.

@@ -15,6 +15,7 @@
 #include "subdev/subdev_ext_api.h"
 #include "tal_zigbee_host_slabs/files/host_paths.h"
 #include "tal_zigbee_host_slabs/files/network_file.h"
+#include "tal_zigbee_host_slabs/files/table_files.h"
 #include "tests/test_clock.h"
 
 namespace {
@@ -219,6 +220,35 @@ TEST_F(LayerStart, AsksEachDeviceOnceAlsoWithoutTheCloud) {
     TEXTS rest = calls();
     std::erase(rest, "report_ctr");
     EXPECT_THAT(rest, ElementsAre("broadcast", "query a001000000000004"));
+}
+
+TEST_F(LayerStart, RemembersWhichWindowWasOpen) {
+    constexpr uint32_t SLEEPER = 0x01000001;
+    constexpr uint16_t CONTACT = 0x0015, MOTION = 0x000D;
+    start();
+    host_paths_set({dir_.path(), dir_.path(), dir_.path(), dir_.path()});
+    std::vector<TAL_ZG_IAS_TABLE_S> zones;
+    const auto add_zone = [&](const std::string& id, uint32_t uddd, uint16_t type,
+                              uint16_t status) {
+        add(id, uddd);
+        zones.push_back({.eui64 = eui(id),
+                         .zone_type = type,
+                         .zone_status = status,
+                         .zone_state = 1,
+                         .endpoint = 1,
+                         .zone_id = uint8_t(zones.size())});
+    };
+    add_zone("a001000000000001", SLEEPER, CONTACT, 0x21);
+    add_zone("a001000000000002", SLEEPER, MOTION, 0x25);  // the movement is over
+    add_zone("a001000000000003", SLEEPER, CONTACT, ZB_ZONE_NOT_HEARD);
+    add_zone("a001000000000004", 0, CONTACT, 0x21);  // on the mains: it is asked
+    ASSERT_EQ(rori_gw_host_iaszone_table_save_cb(zones), 0);
+    calls();
+    ASSERT_EQ(rori_z3_dev_layer_start(), 0);
+    settle();
+    TEXTS decoded = calls();
+    std::erase_if(decoded, [](const std::string& call) { return !call.starts_with("decode"); });
+    EXPECT_THAT(decoded, ElementsAre("decode 210000000000", "decode 240000010000"));
 }
 
 TEST_F(LayerStart, TellsDevicesHowToReportAgainAfterAJoin) {

@@ -155,6 +155,31 @@ TEST(GwDpSync, TakesOnlyMissingValuesFromTheCloud) {
     EXPECT_EQ(waiting_jobs(), 0u);
 }
 
+TEST(GwDpSync, FillsInASleeperOnceAndTellsNoRule) {
+    world_start(SCHEMA);
+    for (const char* id : {"sleeper", "unknown"}) {
+        world_add(id, SCHEMA);
+        gw_dp_sync_fill(id);
+    }
+    int heard = 0;
+    ASSERT_EQ(sf_regist_dp_rept_cb({.dp_rept_post_cb = [&](auto...) { return ++heard; }}), 0);
+    const OBJ_DP_S on = {.dpid = 1, .type = PROP_BOOL, .value = {.dp_bool = 1}};
+    dev_report_dp_json_async("sleeper", {&on, 1});
+    world_take(&WORLD_S::published);
+    cloud.answer = "[" +
+                   answer_for("sleeper", R"({"dpId":1,"value":false},{"dpId":2,"value":"high"},)"
+                                         R"({"dpId":3,"value":7})") +
+                   "]";
+    pass_s(3);
+    EXPECT_THAT(run_jobs(), ElementsAre(R"({"nodeIds":"sleeper,unknown"})"));
+    EXPECT_THAT(world_take(&WORLD_S::published),
+                ElementsAre(R"({"dps":{"2":"high","3":7},"cid":"sleeper","type":"query"})"));
+    EXPECT_EQ(heard, 1);
+    pass_s(200);
+    EXPECT_EQ(waiting_jobs(), 0u);
+    EXPECT_THAT(world().queries, IsEmpty()) << "it sleeps";
+}
+
 TEST(GwDpSync, KeepsWhatTheDeviceReportsMeanwhile) {
     world_start(SCHEMA);
     world_add(LAMP, SCHEMA);
