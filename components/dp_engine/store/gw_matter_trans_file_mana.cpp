@@ -40,7 +40,7 @@ struct STATE_S {
     std::mutex mtx;         // guards everything below, the table and the folder
     std::string directory;  // ends with '/'; empty: not open
     int trans_file_number = 0;
-    std::function<void()> added;
+    std::function<void(std::string_view file_key)> added;
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -258,7 +258,7 @@ int gw_matter_trans_file_add(std::string_view name, int pro_type) {
     const int ret = take_file(
         st, {pro_type, std::string(name), parts.file_key, parts.version, DP_ENGINE_VERSION});
     lock.unlock();
-    if (ret == 0 && tell) tell();
+    if (ret == 0 && tell) tell(parts.file_key);
     return ret;
 }
 
@@ -321,7 +321,7 @@ bool gw_matter_trans_file_has_room() {
     return !st.directory.empty() && has_room(st);
 }
 
-void gw_matter_trans_file_set_added_cb(std::function<void()> tell) {
+void gw_matter_trans_file_set_added_cb(std::function<void(std::string_view file_key)> tell) {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
     st.added.swap(tell);

@@ -42,5 +42,6 @@ int gw_matter_trans_file_version_get(std::string_view file_key, std::string& ver
 int gw_matter_trans_file_count();      // of the records
 bool gw_matter_trans_file_has_room();  // for one more; logs when it has not
 
-// Told, with no lock held, after a key that had no file loaded has got one.
-void gw_matter_trans_file_set_added_cb(std::function<void()> tell);
+// Told of a key that had no file loaded and has got one, with no lock held. What a start
+// loads is no news.
+void gw_matter_trans_file_set_added_cb(std::function<void(std::string_view file_key)> tell);

@@ -20,6 +20,8 @@
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "subdev/subdev_api.h"
+#include "subdev/subdev_core.h"
+#include "svc_gw_base/protocol_mgr.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
 #include "zigbee_svc/rori_z3_lua_mgr.h"
 
@@ -29,7 +31,8 @@ using DEV_ID = std::string_view;
 
 struct STATE_S {
     std::mutex mtx;
-    std::set<std::string> without_tables;  // devices whose bind has found no file
+    std::set<std::string> binding;         // devices whose bind looks for their file
+    std::set<std::string> without_tables;  // whoever takes a device out sends them
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -96,6 +99,18 @@ bool end_waiting(DEV_ID dev_id) {
     return state().without_tables.erase(std::string(dev_id));
 }
 
+// A bind may have found no file long ago, before the last start.
+void note_without_tables(std::string_view file_key) {
+    (void)gw_subdev_dev_traversal_all([&](const DEV_IF_S& dev) {
+        if (dev.tp != DEV_TYPE_ZIGBEE ||
+            gw_matter_engine_product_key(dev, PRO_TYPE_ZIGBEE) != file_key)
+            return 0;
+        const std::lock_guard lock(state().mtx);
+        if (!state().binding.contains(dev.id)) state().without_tables.insert(dev.id);
+        return 0;
+    });
+}
+
 void send_late_tables() {
     std::unique_lock lock(state().mtx);
     const std::set<std::string> waiting = state().without_tables;
@@ -112,10 +127,14 @@ void send_late_tables() {
 
 // 0 has the caller send the tables.
 int gw_zigbee_dev_bind(DEV_ID dev_id) {
+    std::unique_lock lock(state().mtx);
+    state().binding.emplace(dev_id);
+    lock.unlock();
     const int ret = gw_matter_engine_bind_trans_file(dev_id, PRO_TYPE_ZIGBEE);
     // Noted before the look, so that a file that arrives just now can't be missed.
-    std::unique_lock lock(state().mtx);
+    lock.lock();
     state().without_tables.emplace(dev_id);
+    state().binding.erase(std::string(dev_id));
     lock.unlock();
     if (!gw_zigbee_admit(dev_id)) return ret;
     return end_waiting(dev_id) ? 0 : OPRT_COM_ERROR;
@@ -192,8 +211,10 @@ int _query_dp_handle(const DP_QUERY_S& query, uint8_t mode, uint8_t origin) {
 
 int gw_zigbee_transition_register() {
     LOG_CALL(gw_sub_dev_table_zigbee_init(1));
-    gw_matter_trans_file_set_added_cb(
-        [] { LOG_CALL(gw_matter_check_task_post(send_late_tables)); });
+    gw_matter_trans_file_set_added_cb([](std::string_view file_key) {
+        note_without_tables(file_key);
+        LOG_CALL(gw_matter_check_task_post(send_late_tables));
+    });
     LOG_CALL(rori_z3_set_lua_operature({.get_grp_index = gw_zigbee_get_grp_index,
                                         .get_grp_eps = gw_zigbee_get_grp_eps,
                                         .get_ep_by_dp = gw_zigbee_get_ep_by_dp,

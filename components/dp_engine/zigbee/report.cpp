@@ -36,7 +36,7 @@ std::vector<OBJ_DP_S> checked(std::string_view dev_id, const std::vector<OBJ_DP_
         const int64_t number =
             dp.type == PROP_BITMAP ? int64_t{dp.value.dp_bitmap} : int64_t{dp_number(dp)};
         // Each logs what it refuses.
-        (void)(dp.type == PROP_STR ? rori_z3_dp_fill(dp.dpid, dp.value.dp_str, dps)
+        (void)(dp.type == PROP_STR ? rori_z3_dp_fill(dev_id, dp.dpid, dp.value.dp_str, dps)
                                    : rori_z3_dp_fill(dev_id, dp.dpid, dp.type, number, dps));
     }
     return dps;
@@ -75,6 +75,7 @@ int gw_zigbee_data_report(TY_APS_FRAME_S& received) {
     rori_z3_query_origin_check(received);
     if (!dps.objects.empty())
         (void)rori_z3_dev_report_obj_dp_nohook(id, dps.objects, uint8_t(received.queryFlag));
+    if (received.queryFlag == STORED_QUERY_TYPE) return 0;  // raw values are events
     for (const TRANS_RAW_DP_T& raw : dps.raws)
         (void)rori_z3_gw_report_raw_dp(id, raw.dpid, raw.data, 0);
     return 0;

@@ -121,7 +121,7 @@ void DECODING_S::add(DP_ID_S dp, DP_PROP_TP_E type, NUMBER number) {
 }
 
 void DECODING_S::add_text(DP_ID_S dp, std::string_view text) {
-    (void)rori_z3_dp_fill(dp.at(endpoint), text, dps);
+    (void)rori_z3_dp_fill(dev_id, dp.at(endpoint), text, dps);
 }
 
 void DECODING_S::report(const char* failure_log) {

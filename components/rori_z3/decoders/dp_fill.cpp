@@ -18,16 +18,18 @@ bool is_id(int dpid) {
     return false;
 }
 
-// What the schema doesn't know as an enum is the engine's to judge.
-bool has_name(std::string_view dev_id, uint8_t dpid, int64_t index) {
-    if (index < 0 || index > INT32_MAX) return false;
-    const auto dp = get_dev_dp_cntl(dev_id, dpid);
-    return !dp || dp->dp_desc.prop_tp != PROP_ENUM || size_t(index) < dp->schema->names.size();
+// What is no object DP in the schema is the engine's to judge.
+bool fits(const std::shared_ptr<DP_CNTL_S>& dp, DP_PROP_TP_E type) {
+    return !dp || dp->dp_desc.type != T_OBJ || dp->dp_desc.prop_tp == type;
 }
 
 bool fits(std::string_view dev_id, uint8_t dpid, DP_PROP_TP_E type, int64_t number) {
-    if (type == PROP_ENUM) return has_name(dev_id, dpid, number);
-    return type == PROP_BITMAP ? std::in_range<uint32_t>(number) : std::in_range<int32_t>(number);
+    const auto dp = get_dev_dp_cntl(dev_id, dpid);
+    if (!fits(dp, type)) return false;
+    if (type == PROP_BITMAP) return std::in_range<uint32_t>(number);
+    if (type != PROP_ENUM || !std::in_range<int32_t>(number)) return std::in_range<int32_t>(number);
+    return number >= 0 &&
+           (!dp || dp->dp_desc.type != T_OBJ || size_t(number) < dp->schema->names.size());
 }
 
 void put(OBJ_DP_S dp, std::vector<OBJ_DP_S>& dps) {
@@ -56,8 +58,13 @@ int rori_z3_dp_fill(std::string_view dev_id, int dpid, DP_PROP_TP_E type, int64_
     return 0;
 }
 
-int rori_z3_dp_fill(int dpid, std::string_view text, std::vector<OBJ_DP_S>& dps) {
+int rori_z3_dp_fill(std::string_view dev_id, int dpid, std::string_view text,
+                    std::vector<OBJ_DP_S>& dps) {
     if (!is_id(dpid)) return OPRT_INVALID_PARM;
+    if (!fits(get_dev_dp_cntl(dev_id, uint8_t(dpid)), PROP_STR)) {
+        PR_ERR("dp %d can't be a text", dpid);
+        return OPRT_INVALID_PARM;
+    }
     text = text.substr(0, text.find('\0'));
     PR_DEBUG("str value = %s.", "***");  // may be a password
     put(dp_make_text(uint8_t(dpid), std::string(text)), dps);

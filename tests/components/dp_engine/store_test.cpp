@@ -109,6 +109,7 @@ TEST_F(Store, TakesOnlyUpdatesWhenItIsFull) {
 
 TEST_F(Store, SendsTheTablesWhenTheFileComesLate) {
     add(OTHER);
+    add("a001000000000003");  // was bound before the last start
     offer(NAME, MISTER_FILE);
     world_.cloud_result = -1;
     rori_z3_lua_dev_config(DEV);
@@ -121,7 +122,7 @@ TEST_F(Store, SendsTheTablesWhenTheFileComesLate) {
     world_.cloud_result = 0;
     EXPECT_EQ(world_.retries[0](2), 0);
     settle();
-    EXPECT_THAT(world_.told, SizeIs(14));
+    EXPECT_THAT(world_.told, SizeIs(21));
     EXPECT_THAT(out(), HasSubstr("configure 0000403000005802; other 0006 read"));
     offer(NEXT_NAME, next_file());
     EXPECT_EQ(download("1.0.0"), 0);
@@ -168,6 +169,7 @@ TEST_F(Store, ChecksEachProductTwiceADay) {
         EXPECT_THAT(take_requests(), ElementsAre(HasSubstr(asks)));
         offer(NEXT_NAME, next_file());
     }
+    out();
     EXPECT_EQ(command("3=e1"), "ABCD0008 write 00403084");
     EXPECT_THAT(files_in_store(), ElementsAre(NEXT_NAME));
 }
@@ -188,6 +190,8 @@ TEST_F(Store, NeverKeepsATranslationWaiting) {
     tal_log_set_level(LOG_LEVEL_ERR);
     offer(NAME, MISTER_FILE);
     ASSERT_EQ(download() + dp_eng_pid_table_set(PID_KEY, MISTER_PRODUCT), 0);
+    settle();
+    out();
     put_file(world_.folder + "the_installers_1.Z", "");
     std::atomic<bool> is_resetting = false;
     std::jthread user([&](const std::stop_token& stop) {

@@ -97,6 +97,7 @@ TEST_F(Decoders, FillOnlyWhatTheEngineCanTake) {
     std::vector<OBJ_DP_S> dps;
     EXPECT_EQ(rori_z3_dp_fill(DEVICE, 1, PROP_ENUM, 1, dps), 0);
     EXPECT_EQ(rori_z3_dp_fill(DEVICE, 1, PROP_ENUM, 2, dps), -2);
+    EXPECT_EQ(rori_z3_dp_fill(DEVICE, 1, PROP_BOOL, 1, dps), -2) << "it would cost the others";
     EXPECT_EQ(rori_z3_dp_fill(DEVICE, 2, PROP_ENUM, -1, dps), -2);
     EXPECT_EQ(rori_z3_dp_fill(DEVICE, 2, PROP_VALUE, int64_t{INT32_MIN} - 1, dps), -2);
     EXPECT_EQ(rori_z3_dp_fill(DEVICE, 256, PROP_BOOL, 1, dps), -2);
