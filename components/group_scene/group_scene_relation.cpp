@@ -9,6 +9,7 @@
 #include "group_scene/group_scene_cmd.h"
 #include "group_scene/group_scene_sto.h"
 #include "gw_cntl/gw_cntl.h"
+#include "runtime/gw_thread_pool_temp.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
 #include "runtime/sw_timer.h"
@@ -128,40 +129,53 @@ struct KIND_S {
 constexpr KIND_S ZIGBEE = {R"({"typeAttribute":0})", "2", sync_zigbee};
 constexpr KIND_S MESH = {R"({"typeAttribute":8})", "3", sync_mesh};
 
-constexpr int TABLE_IS_AHEAD = 1;
 std::atomic<bool (*)()> table_is_ahead = +[] { return false; };
-
-int fetch_and_sync(const KIND_S& kind) {
-    if (table_is_ahead.load()()) return TABLE_IS_AHEAD;
-    JSON_PTR answer;
-    const int ret =
-        rori_iot_httpc_common_post(API, "1.0", "", get_gw_dev_id(), kind.request, "", &answer);
-    if (ret != 0) return ret;
-    if (table_is_ahead.load()()) return TABLE_IS_AHEAD;  // since the request went out
-    const cJSON* relation = cJSON_GetObjectItem(answer.get(), kind.member);
-    if (!cJSON_IsObject(answer.get()) || (relation && !cJSON_IsObject(relation)))
-        return OPRT_BAD_JSON;
-    group_scene_sto_gather([&] { kind.sync(relation); });
-    return 0;
-}
 
 int schedule(const KIND_S& kind, uint32_t delay_s, int tries_left = TRIES);
 
-void fetch(const KIND_S& kind, int tries_left) {
+// Whether the cloud may not know the table of `ms` yet.
+bool is_ahead_of_cloud(int64_t ms) {
     const std::optional<int64_t> answered_ms = group_scene_cmd_answered_ms();
-    if (answered_ms && plat_now_ms() - *answered_ms < plat_peer_ms(SETTLE_S * 1000)) {
+    return table_is_ahead.load()() || (answered_ms && *answered_ms >= ms);
+}
+
+// In turn with the operations.
+void take_over(const KIND_S& kind, const cJSON* answer, int64_t asked_ms, int tries_left) {
+    if (is_ahead_of_cloud(asked_ms))
+        LOG_CALL(schedule(kind, SETTLE_S, tries_left));
+    else
+        group_scene_sto_gather([&] { kind.sync(cJSON_GetObjectItem(answer, kind.member)); });
+}
+
+int ask(const KIND_S& kind, JSON_PTR& answer) {
+    const int ret =
+        rori_iot_httpc_common_post(API, "1.0", "", get_gw_dev_id(), kind.request, "", &answer);
+    if (ret != 0) return ret;
+    const cJSON* relation = cJSON_GetObjectItem(answer.get(), kind.member);
+    const bool is_sound = cJSON_IsObject(answer.get()) && (!relation || cJSON_IsObject(relation));
+    return is_sound ? 0 : OPRT_BAD_JSON;
+}
+
+void fetch(const KIND_S& kind, int tries_left) {
+    const int64_t asked_ms = plat_now_ms();
+    if (is_ahead_of_cloud(asked_ms - plat_peer_ms(SETTLE_S * 1000) + 1)) {
         LOG_CALL(schedule(kind, SETTLE_S, tries_left));
         return;
     }
-    const int ret = fetch_and_sync(kind);
-    if (ret == TABLE_IS_AHEAD) LOG_CALL(schedule(kind, SETTLE_S, tries_left));
-    if (ret == 0 || ret == TABLE_IS_AHEAD) return;
-    PR_ERR("httpc_common_post TI_GET_LOCAL_GROUP_RELATION failed! op_ret:%d", ret);
-    if (tries_left > 1) LOG_CALL(schedule(kind, RETRY_S, tries_left - 1));
+    JSON_PTR answer;
+    if (const int ret = ask(kind, answer); ret != 0) {
+        PR_ERR("httpc_common_post TI_GET_LOCAL_GROUP_RELATION failed! op_ret:%d", ret);
+        if (tries_left > 1) LOG_CALL(schedule(kind, RETRY_S, tries_left - 1));
+        return;
+    }
+    LOG_CALL(group_scene_cmd_queue(
+        [&kind, lists = std::shared_ptr<cJSON>(std::move(answer)), asked_ms, tries_left] {
+            take_over(kind, lists.get(), asked_ms, tries_left);
+        }));
 }
 
 int schedule(const KIND_S& kind, uint32_t delay_s, int tries_left) {
-    return group_scene_cmd_queue([&kind, tries_left] { fetch(kind, tries_left); }, delay_s);
+    return group_scene_relation_queue([&kind, tries_left] { fetch(kind, tries_left); }, delay_s);
 }
 
 // Not all homes at once after an outage.
@@ -187,4 +201,13 @@ int group_scene_query_delay_start() {
 
 int group_scene_relation_query_start() {
     return schedule(ZIGBEE, first_delay_s());
+}
+
+int group_scene_relation_queue(std::function<void()> work, uint32_t delay_s) {
+    static const auto* fetches = [] {
+        auto* made = new GW_THRD_TEMP_HDL;
+        LOG_CALL(gw_thread_pool_temp_get(*made));
+        return made;
+    }();
+    return gw_thread_pool_temp_add_delay(*fetches, std::move(work), delay_s);
 }

@@ -4,9 +4,13 @@
 // device, and never gains any. A mesh group becomes what the cloud lists. A fetch
 // that fails is tried twice more, a second apart.
 //
-// Fetches run in turn with the operations of group_scene_cmd.h, so that no answer
-// is older than a change of the table. Call from any thread.
+// The cloud may take half a minute to answer, and nobody who changes a group waits for that.
+// Only taking over the answer runs in turn with the operations of group_scene_cmd.h; one
+// that an operation has overtaken is fetched anew. Call from any thread.
 #pragma once
+
+#include <cstdint>
+#include <functional>
 
 // While `is_ahead` says that the table has members of which the cloud will only hear
 // later, a fetch waits.
@@ -15,3 +19,6 @@ void group_scene_relation_hold(bool (*is_ahead)());
 // Each fetches in 10 to 14 s.
 int group_scene_query_delay_start();     // mesh groups; a second call starts the wait anew
 int group_scene_relation_query_start();  // Zigbee groups
+
+// Runs `work` in turn with the fetches, after that delay.
+int group_scene_relation_queue(std::function<void()> work, uint32_t delay_s = 0);

@@ -1,6 +1,9 @@
 #include "group_scene/group_scene_relation.h"
 
+#include <future>
+
 #include "components/group_scene/group_world.h"
+#include "eventually.h"
 #include "group_scene/group_scene_cmd.h"
 #include "test_clock.h"
 
@@ -90,27 +93,38 @@ TEST_F(GroupScene, ASecondRequestForTheMeshListsStartsTheWaitAnew) {
     EXPECT_THAT(take_notes(""), SizeIs(3)) << "one fetch, tried three times";
 }
 
-TEST_F(GroupScene, NoListIsOlderThanAnOperation) {
-    fill_table("5/0:z1");
-    world.cloud = [](std::string_view, JSON_PTR& answer) {
-        JSON_PTR request(cJSON_Parse(R"({"action":0,"cids":["z2"],"gid":"5"})"));
-        answer.reset(cJSON_Parse(R"({"2":{"5":["z1"]}})"));
-        return sf_send_grp_oper_cmd(GRP_SCE_FROM_CLOUD, std::move(request));
+TEST_F(GroupScene, AnOperationWaitsForNoListAndOutlastsIt) {
+    fill_table("5/0:z1,z3");
+    std::promise<void> is_asked, is_told;
+    world.cloud = [&, first = true](std::string_view, JSON_PTR& answer) mutable {
+        answer.reset(cJSON_Parse(first ? R"({"2":{"5":["z1"]}})" : R"({"2":{"5":["z1","z2"]}})"));
+        if (!std::exchange(first, false)) return 0;
+        is_asked.set_value();
+        is_told.get_future().wait();
+        return 0;
     };
     ASSERT_EQ(group_scene_relation_query_start(), 0);
-    pass_s(20);
-    EXPECT_EQ(table(), "5/0:z1,z2");
-    EXPECT_THAT(take_notes("group"), ElementsAre("group 0 z2 5"));
-
-    // A fetch doesn't overtake the answer either.
-    answers("{}");
-    take_notes("");
-    ASSERT_EQ(group_scene_relation_query_start(), 0);
-    world.group_result = [](std::string_view) { return clock_pass(15000), 0; };
-    ASSERT_EQ(deliver(202, R"({"action":0,"cids":["z3"],"gid":"5"})"), 0);
+    clock_pass(15'000);
+    is_asked.get_future().wait();
+    JSON_PTR request(cJSON_Parse(R"({"action":0,"cids":["z2"],"gid":"5"})"));
+    ASSERT_EQ(sf_send_grp_oper_cmd(GRP_SCE_FROM_CLOUD, std::move(request)), 0);
+    EXPECT_TRUE(eventually([] { return !take_notes("mq").empty(); }));
+    is_told.set_value();
     settle();
-    EXPECT_THAT(take_notes("fetch"), IsEmpty());
+    EXPECT_EQ(table(), "5/0:z1,z3,z2") << "from before the operation";
     pass_s(2);
+    EXPECT_EQ(table(), "5/0:z1,z2");
+}
+
+TEST_F(GroupScene, NoFetchOvertakesAnAnswer) {
+    answers("{}");
+    ASSERT_EQ(group_scene_relation_query_start(), 0);
+    for (int second = 0; second < 20; ++second) {
+        clock_pass(1000);
+        ASSERT_EQ(deliver(202, R"({"action":0,"cids":["z3"],"gid":"5"})"), 0);
+    }
+    EXPECT_THAT(take_notes("fetch"), IsEmpty());
+    pass_s(4);
     EXPECT_THAT(take_notes("fetch"), SizeIs(1));
 }
 

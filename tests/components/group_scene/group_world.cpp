@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include "group_scene/group_scene_cmd.h"
+#include "group_scene/group_scene_relation.h"
 #include "group_scene/group_scene_sto.h"
 #include "gw_cntl/gw_cntl.h"
 #include "lan/rori_svc_lan.h"
@@ -90,6 +91,7 @@ void deliver_dp(uint8_t trans_type, uint8_t dpid, const std::string& command) {
 }
 
 void settle() {
+    wait_behind([](std::function<void()> work) { return group_scene_relation_queue(work); });
     wait_behind([](std::function<void()> work) { return group_scene_cmd_queue(work); });
 }
 

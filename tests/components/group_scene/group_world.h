@@ -31,7 +31,7 @@ extern GROUP_WORLD_S world;
 void open_store(const std::string& folder);               // the service is not started
 int deliver(uint32_t protocol, const std::string& data);  // and waits for its operation
 void deliver_dp(uint8_t trans_type, uint8_t dpid, const std::string& command);
-void settle();  // until the queued operations are done
+void settle();  // until the fetches and the queued operations are done
 
 // "7/0:z1,z2 7/1:z1"
 std::string table();
