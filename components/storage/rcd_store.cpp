@@ -7,6 +7,7 @@
 #include <set>
 #include <vector>
 
+#include "runtime/own_queue.h"
 #include "runtime/sw_timer.h"
 #include "runtime/tal_log.h"
 
@@ -30,6 +31,12 @@ bool opens_database(const std::string& dir, const STORE_KEY& key) {
     return false;
 }
 
+// Never destroyed: threads may still use it while the process exits.
+OwnQueue& jobs() {
+    static auto* queue = new OwnQueue("rcd_store");
+    return *queue;
+}
+
 enum JOB_E { JOB_SAVE, JOB_BACKUP, JOB_MERGE_CHECK, JOB_MERGE, JOB_COUNT };
 
 }  // namespace
@@ -40,7 +47,7 @@ struct RcdStore::OPEN_S {
         : table(dir, name, ext, key), periods(times) {}
     ~OPEN_S() { delete_timers(); }
 
-    static int add_timers(const OPEN& db, const GW_THRD_TEMP_HDL& jobs);
+    static int add_timers(const OPEN& db);
     void delete_timers() {
         for (const TIMER_ID timer : timers) (void)sys_delete_timer(timer);  // 0: never made
     }
@@ -56,14 +63,14 @@ struct RcdStore::OPEN_S {
     std::array<TIMER_ID, JOB_COUNT> timers{};
 };
 
-int RcdStore::OPEN_S::add_timers(const OPEN& db, const GW_THRD_TEMP_HDL& jobs) {
+int RcdStore::OPEN_S::add_timers(const OPEN& db) {
     for (int i = 0; i < JOB_COUNT; ++i) {
         // A dropped database may go while its timer fires.
-        auto fire = [weak = std::weak_ptr(db), jobs, job = JOB_E(i)] {
+        auto fire = [weak = std::weak_ptr(db), job = JOB_E(i)] {
             const auto run = [weak, job] {
                 if (const OPEN alive = weak.lock()) alive->run(job);
             };
-            if (gw_thread_pool_temp_add(jobs, run) == 0) return;
+            if (jobs().post(run) == 0) return;
             if (const OPEN alive = weak.lock()) alive->start(job, 0);  // again, a period later
         };
         if (const int ret = sys_add_timer(fire, db->timers[i]); ret != 0) {
@@ -115,15 +122,9 @@ int RcdStore::init(std::string_view path) {
     const auto opens_data = [&](const STORE_KEY& tried) { return opens_database(dir, tried); };
     const std::string key_file = dir + std::string(KEY_FILE) + ".rdb";
     if (const int ret = load_store_key(key_file, nullptr, opens_data, key); ret != 0) return ret;
-    GW_THRD_TEMP_HDL jobs;
-    if (const int ret = gw_thread_pool_temp_get(jobs); ret != 0) {
-        PR_ERR("gw_thread_pool_temp_get fail %d", ret);
-        return ret;
-    }
     const std::lock_guard lock(mtx_);
     dir_ = dir;
     key_ = key;
-    jobs_ = jobs;
     return 0;
 }
 
@@ -156,10 +157,10 @@ int RcdStore::create(std::string_view name, uint32_t rawdata_max, const RCD_DB_E
         db->start_timers();
         return ret;
     }
-    // dir_, key_ and jobs_ don't change any more.
+    // dir_ and key_ don't change any more.
     const auto db = std::make_shared<OPEN_S>(dir_, name, ext, key_, periods_);
     int ret = db->table.open(rawdata_max);
-    if (ret == 0) ret = OPEN_S::add_timers(db, jobs_);
+    if (ret == 0) ret = OPEN_S::add_timers(db);
     if (ret != 0) {
         PR_ERR("[ty_rcd] open %.*s fails %d", int(name.size()), name.data(), ret);
         return ret;

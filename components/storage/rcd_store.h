@@ -1,8 +1,8 @@
 // The open databases of one directory, and the timers that save them.
 //
 // Timers start when something is due and are not put off by further changes,
-// so a database that changes all the time is saved all the same. Their
-// callbacks only post jobs to a temporary thread.
+// so a database that changes all the time is saved all the same. The jobs have a
+// thread of their own: the temporary ones may all be waiting for the cloud.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,6 @@
 #include <string>
 #include <string_view>
 
-#include "runtime/gw_thread_pool_temp.h"
 #include "storage/rcd_db.h"
 #include "storage/rcd_table.h"
 #include "storage/store_file.h"
@@ -58,6 +57,5 @@ private:
     std::mutex mtx_;   // guards everything below, never held over other work
     std::string dir_;  // ends with '/'; empty until init has succeeded
     STORE_KEY key_{};
-    GW_THRD_TEMP_HDL jobs_;
     std::map<std::string, OPEN, std::less<>> open_;
 };

@@ -67,7 +67,8 @@ SUBDEV_DELAY run_pass() {
 
 // Never destroyed: threads may still use it while the process exits.
 SubdevWorker& worker() {
-    static auto* made = new SubdevWorker(wait, run_pass);
+    // A request for each device: a new one must not wait for all of them.
+    static auto* made = new SubdevWorker(wait, run_pass, SubdevWorker::Handle::own);
     return *made;
 }
 

@@ -4,9 +4,11 @@
 
 #include <atomic>
 #include <chrono>
+#include <future>
 #include <thread>
 
 #include "components/storage/store_test.h"
+#include "runtime/gw_thread_pool_temp.h"
 #include "storage/gw_kv_db.h"
 #include "storage/rcd_store.h"
 #include "tests/eventually.h"
@@ -194,6 +196,14 @@ TEST(RcdStore, TakesTheKeyThatOpensItsData) {
 }
 
 TEST(RcdStore, SavesWhatNeverStopsChanging) {
+    // Meanwhile the threads that all share wait for the cloud.
+    std::promise<void> answer;
+    const std::shared_future<void> answered = answer.get_future().share();
+    for (int i = 0; i < THREAD_POOL_TEMP_CFG_S{}.maximum; ++i) {
+        GW_THRD_TEMP_HDL request;
+        ASSERT_EQ(gw_thread_pool_temp_get(request), 0);
+        ASSERT_EQ(gw_thread_pool_temp_add(request, [answered] { answered.wait(); }), 0);
+    }
     const TempDir dir;
     RcdStore store({.save_ms = 60, .backup_ms = 120, .merge_check_ms = 50, .merge_delay_ms = 20});
     ASSERT_EQ(store.init(dir.path()), 0);
@@ -215,6 +225,7 @@ TEST(RcdStore, SavesWhatNeverStopsChanging) {
     // At rest all is saved, backed up and compacted.
     EXPECT_TRUE(eventually([&] { return file_text(db) == file_text(db + "_bak"); }));
     EXPECT_EQ(store.drop("t"), 0);
+    answer.set_value();
 }
 
 TEST(RcdDb, ThreadsShareDatabasesThatComeAndGo) {
