@@ -26,7 +26,7 @@ int filterlink_disable_init();  // at the layer's start; sets 30 s
 bool filterlink_is_enabled();
 
 // The status queries after the start hold it on, each for 10 s, and let it end 3 s after
-// the last. Without the cloud they pause, and must not keep switches from their rules.
+// the last. Queries that stop must not keep switches from their rules for hours.
 void filterlink_hold();
 void filterlink_release(int64_t after_ms);
 void filterlink_extend(int64_t for_ms);  // on, for at least so long
