@@ -141,7 +141,10 @@ std::optional<std::string> pick_devices(STATE_S& st) {
         for (auto& item : st.entries) picked.push_back(&item);
         if (!st.entries.contains("")) {
             // Whom the cloud doesn't know must not keep the others waiting.
-            std::ranges::stable_sort(picked, {}, [](auto* item) { return item->second.queries; });
+            // Nor must whom a rule waits for stand behind all sleepers.
+            std::ranges::stable_sort(picked, {}, [](auto* item) {
+                return std::pair(item->second.queries, item->second.dps.empty());
+            });
             picked.resize(std::min(picked.size(), DP_SYNC_DEVICES_MAX));
             for (const auto* item : picked) ids += (ids.empty() ? "" : ",") + item->first;
         }

@@ -4,6 +4,7 @@
 #include "storage/store_file.h"
 #include "subdev/cloud/subdev_list.h"
 #include "svc_rori_cloud/cloud_api.h"
+#include "test_clock.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -241,10 +242,17 @@ TEST_F(Subdev, AnInstallerTakesTheCloudsPlace) {
     const auto unbind = [](std::string_view) { return note("engr unbind"), 0; };
     ASSERT_EQ(subdev_bind_reg_engr_cb({work("engr bind"), unbind, work("engr versions")}), 0);
     EXPECT_EQ(ask_bind("d2") + rori_iot_gw_subdev_update_versions("d1", "2", {}, false), 0);
-    pass(3000);
+    TEXTS done;
+    EXPECT_TRUE(clock_pass_until(
+        [&] {
+            std::ranges::copy(take_notes("engr"), std::back_inserter(done));
+            return done.size() >= 2;
+        },
+        500));
+    EXPECT_THAT(done, testing::UnorderedElementsAre("engr bind", "engr versions"));
     EXPECT_EQ(rori_iot_gw_unbind_dev("d1"), 0);
     EXPECT_EQ(gw_subdev_clear_ext_data_all(), 0);
-    EXPECT_THAT(take_notes("engr"), ElementsAre("engr bind", "engr versions", "engr unbind"));
+    EXPECT_THAT(take_notes("engr"), ElementsAre("engr unbind"));
     EXPECT_THAT(take_notes("del"), ElementsAre("del d1 1", "del d2 1"));
     EXPECT_EQ(rori_iot_get_subdev_num(), 0);
 }

@@ -10,6 +10,7 @@
 #include "subdev/cloud/subdev_bind.h"
 #include "subdev/cloud/subdev_list.h"
 #include "subdev/cloud/subdev_topo.h"
+#include "test_clock.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -133,6 +134,22 @@ TEST_F(Subdev, TheListIsAskedForAgainSoonAfterThreeFailures) {
 
 // --- versions
 
+// They are reported beside all else, so that nothing else waits for them.
+TEXTS wait_versions(size_t count, int64_t step_ms = 500) {
+    TEXTS told;
+    EXPECT_TRUE(clock_pass_until(
+        [&] {
+            std::ranges::copy(take_requests(API_VERSIONS), std::back_inserter(told));
+            return told.size() >= count;
+        },
+        step_ms));
+    return told;
+}
+
+bool versions_are_told() {
+    return eventually([] { return !stored_records().at("d1").sync; });
+}
+
 TEST_F(Subdev, AVersionThatChangesDuringItsReportArrivesToo) {
     add_device("d1", "s1", [](DEV_IF_S& dev) { dev.attr_num = 1, dev.attr[0] = {9, "1", ""}; });
     const SUBDEV_ATTR_S same[] = {{9, "1", ""}}, other[] = {{8, "1", ""}};
@@ -146,12 +163,27 @@ TEST_F(Subdev, AVersionThatChangesDuringItsReportArrivesToo) {
         return ANSWER_S{"", rori_iot_gw_subdev_update_versions("d1", "3", same, false)};
     };
     EXPECT_EQ(rori_iot_gw_subdev_update_versions("d1", "2", same, false), 0);
-    pass(10'000, 500);
-    EXPECT_THAT(take_requests(API_VERSIONS),
+    EXPECT_THAT(wait_versions(2),
                 ElementsAre(R"({"subId":"d1", "versions":[{"otaChannel":9,"softVer":"1"},)"
                             R"({"otaChannel":3,"softVer":"2","devAttribute":2048}]})",
                             HasSubstr(R"("softVer":"3")")));
-    EXPECT_FALSE(stored_records().at("d1").sync);
+    EXPECT_TRUE(versions_are_told());
+}
+
+TEST_F(Subdev, ANewDeviceWaitsForNoVersionReport) {
+    add_device("d1");
+    go_online();
+    std::promise<void> end;
+    world.answers[API_VERSIONS] = [over = end.get_future().share()](const cJSON*) {
+        over.wait();
+        return ANSWER_S{};
+    };
+    EXPECT_EQ(rori_iot_gw_subdev_update_versions("d1", "2", {}, false), 0);
+    EXPECT_EQ(wait_versions(1).size(), 1U);
+    EXPECT_EQ(ask_bind("d2"), 0);
+    EXPECT_TRUE(clock_pass_until([] { return ids_of(SUBDEV_BOUND).size() == 2; }, 100));
+    end.set_value();
+    EXPECT_TRUE(versions_are_told());
 }
 
 TEST(SubdevVersions, OneThatWasGivenUpIsReportedAfterARestart) {
@@ -166,17 +198,17 @@ TEST(SubdevVersions, OneThatWasGivenUpIsReportedAfterARestart) {
         });
         answer(API_VERSIONS, {"", OPRT_COM_ERROR});
         EXPECT_EQ(rori_iot_gw_subdev_update_versions("d1", "2", five, false), 0);
+        EXPECT_EQ(wait_versions(3, 10'000).size(), 3U);
+        EXPECT_TRUE(eventually([] { return subdev_core_find_node("d1")->bind.upd_ver_stat == 3; }));
         pass(300'000, 10'000);
-        EXPECT_EQ(take_requests(API_VERSIONS).size(), 3U);
         rori_iot_gw_subdev_update_local("d1");
-        pass(2000, 1000);
-        EXPECT_EQ(take_requests(API_VERSIONS).size(), 1U);
+        EXPECT_EQ(wait_versions(1, 1000).size(), 1U);
         EXPECT_EQ(rcd_db_save_all(), 0);
     });
     one_life([&] {
         boot(dir.path());
         go_online();
-        EXPECT_THAT(take_requests(API_VERSIONS),
+        EXPECT_THAT(wait_versions(1),
                     ElementsAre(HasSubstr(R"(:4,"softVer":"1"},{"otaChannel":3,"softVer":"2")")));
         EXPECT_EQ(rori_iot_gw_subdev_update_versions("d1", "3", five, false), 0)
             << "the fifth part was not stored";
