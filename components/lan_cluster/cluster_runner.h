@@ -26,10 +26,10 @@ struct CLUSTER_VIEW_S {
     LAN_CLUSTER_NODE_BRIEF_S own;  // empty before the start
     bool role_on = true;
     NODE_TABLE_S nodes;
-    std::string session_key;  // of this node; empty: its local key serves
-    uint32_t session_ip = 0;  // 0: that session is with another master
-    std::vector<uint32_t> master_ips;
-    int64_t confirm_ms = 0;  // the master's last
+    std::string session_key;           // of this node; empty: its local key serves
+    uint32_t session_ip = 0;           // 0: that session is with another master
+    std::vector<uint32_t> master_ips;  // see supervision_master_ips
+    int64_t confirm_ms = 0;            // the master's last
 };
 std::shared_ptr<const CLUSTER_VIEW_S> cluster_view();  // never null
 
