@@ -94,8 +94,10 @@ std::string print_values(DEV_CNTL_S& dev, const DP_SET& dpids) {
 // Also when no value is known: whoever asks waits for an answer. In order with
 // the reports, else an old value could arrive after a new one.
 int obj_dp_qry_dpid(const COMMAND_S& cmd, const DP_SET& dpids) {
-    const std::lock_guard order(cmd.dev->send_mtx);
-    const std::string dps = print_values(*cmd.dev, dpids);
+    std::shared_ptr<DEV_CNTL_S> dev;  // a new schema may have come since the command
+    const std::unique_lock order = dev_cntl_hold(cmd.cid, dev);
+    if (!dev) return OPRT_NOT_FOUND;
+    const std::string dps = print_values(*dev, dpids);
     const SF_MSG_PTR answer = mk_rfc_msg_data(add_devid_time_to_dpstr(cmd.cid, dps, {}, "query"));
     if (const auto local = sf_get_local_channel()) {
         local(answer);

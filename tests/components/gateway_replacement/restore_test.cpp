@@ -6,6 +6,7 @@
 #include "storage/rcd_db.h"
 #include "storage/rori_ws_db.h"
 #include "subdev/subdev_api.h"
+#include "tal_zigbee_host_slabs/files/table_text.h"
 #include "tests/components/gateway_replacement/replacement_world.h"
 #include "tests/mutator.h"
 
@@ -32,13 +33,17 @@ bool reports(size_t count) {
 
 TEST_F(Restore, BringsTheWholeHomeBack) {
     const FILES own = files();
-    life([&] { stage_1(); });
+    TAL_ZG_IAS_TABLE_S window = zone_entry(LAMP, 0);
+    window.zone_status = 1;  // it was open when the backup was made
+    const std::string zones = zone_table_text(std::vector{window});
+    life([&] { stage_1(with(other_home(), "iaszone.txt", zones)); });
     FILES now = files();
     EXPECT_EQ(now.erase("gw_fr_download"), 1U);
     EXPECT_EQ(now, own) << "the host is still running";
 
     life([&] {
         EXPECT_EQ(files()["devices1.txt"], *archive_find(other_home(), "devices1.txt"));
+        EXPECT_EQ(files()["iaszone.txt"], zone_table_text(std::vector{zone_entry(LAMP, 0)}));
         EXPECT_EQ(files()["zigbeeNetInfo.txt"], own.at("zigbeeNetInfo.txt"));
         EXPECT_TRUE(fault_replace_is_restoring() && fault_replace_last_stat_set());
         world()->failures[INITED] = 17;
