@@ -1,19 +1,9 @@
 #include "rori_z3/command/data_down.h"
 
 #include <atomic>
-#include <span>
 
+#include "rori_z3/categories.h"
 #include "rori_z3/clusters.h"
-#include "rori_z3/encoders/climate.h"
-#include "rori_z3/encoders/coverings.h"
-#include "rori_z3/encoders/lights.h"
-#include "rori_z3/encoders/locks.h"
-#include "rori_z3/encoders/on_off.h"
-#include "rori_z3/encoders/remotes.h"
-#include "rori_z3/encoders/scene_panels.h"
-#include "rori_z3/encoders/sensors.h"
-#include "rori_z3/encoders/sirens.h"
-#include "rori_z3/encoders/zll_light.h"
 #include "rori_z3/groups/scene_list.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/needs.h"
@@ -30,48 +20,10 @@ constexpr int TRACE_ENCODER = -12816;
 
 std::atomic<uint32_t> command_seq = 0;
 
-struct CATEGORY_S {
-    uint8_t category;
-    Z3_ENCODER encode;
-};
-
-constexpr CATEGORY_S HA_ENCODERS[] = {
-    {Z3_CAT_IAS_ZONE, DevDataDown_HaSensor},
-    {Z3_CAT_TEMPERATURE, DevDataDown_HaTempSensor},
-    {Z3_CAT_ON_OFF_LIGHT, DevDataDown_HaOnOffLight},
-    {Z3_CAT_SMART_PLUG, DevDataDown_SmartPlug},
-    {Z3_CAT_OUTLET, DevDataDown_SmartPlug},
-    {Z3_CAT_HEAT_COOL, DevDataDown_HaHeatingCooling},
-    {Z3_CAT_THERMOSTAT, DevDataDown_HaThermostat},
-    {Z3_CAT_COVERING, DevDataDown_HaWindowCovering},
-    {Z3_CAT_SCENE_PANEL, DevDataDown_ScenePanel},
-    {Z3_CAT_LOCK, DevDataDown_HaDoorLock},
-    {Z3_CAT_ILLUMINANCE, DevDataDown_HaIlluminance},
-    {Z3_CAT_DIMMABLE_LIGHT, DevDataDown_HaLight},
-    {Z3_CAT_COLOUR_LIGHT, DevDataDown_HaLight},
-    {Z3_CAT_SWITCH, DevDataDown_HaOnOffSwitch},
-    {Z3_CAT_SIREN, DevDataDown_HaIasWd},
-    {Z3_CAT_SHADE, DevDataDown_Shade},
-    {Z3_CAT_SIMPLE_SENSOR, DevDataDown_Cat17},
-    {Z3_CAT_REMOTE, DevDataDown_RemoteDimmableSwitch},
-    {Z3_CAT_LIGHT_SENSOR, DevDataDown_SimpleSensorLight},
-};
-
-constexpr CATEGORY_S ZLL_ENCODERS[] = {
-    {Z3_ZLL_COLOUR, DevDataDown_ZllLight},
-    {Z3_ZLL_EXTENDED_COLOUR, DevDataDown_ZllLight},
-    {Z3_ZLL_COLOUR_TEMPERATURE, DevDataDown_ZllLight},
-    {Z3_ZLL_DIMMABLE, DevDataDown_ZllLight},
-    {Z3_ZLL_ON_OFF, DevDataDown_ZllOnOffLight},
-    {Z3_ZLL_PLUG, DevDataDown_ZllOnOffLight},
-};
-
-int by_category(std::span<const CATEGORY_S> encoders, uint32_t uddd, const Z3_CMD_S& cmd,
-                TY_APS_FRAME_S& frame) {
-    const uint8_t category = rori_z3_uddd_category(uddd);
-    for (const CATEGORY_S& row : encoders)
-        if (row.category == category) return row.encode(uddd, cmd, frame);
-    PR_ERR("Waring: don't susport ty usTyDevId :0x%x.\n", category);
+int encode(const Z3_CATEGORY_S* category, uint32_t uddd, const Z3_CMD_S& cmd,
+           TY_APS_FRAME_S& frame) {
+    if (category && category->encode) return category->encode(uddd, cmd, frame);
+    PR_ERR("Waring: don't susport ty usTyDevId :0x%x.\n", rori_z3_uddd_category(uddd));
     return OPRT_NOT_SUPPORTED;
 }
 
@@ -177,9 +129,9 @@ int rori_z3_profile_data_down(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S
 }
 
 int rori_z3_ha_data_down(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame) {
-    return by_category(HA_ENCODERS, uddd, cmd, frame);
+    return encode(rori_z3_ha_category(uddd), uddd, cmd, frame);
 }
 
 int rori_z3_zll_data_down(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame) {
-    return by_category(ZLL_ENCODERS, uddd, cmd, frame);
+    return encode(rori_z3_zll_category(uddd), uddd, cmd, frame);
 }
