@@ -1,5 +1,7 @@
 #include "tools/cloud/cloud_products.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr char BOOL[] = R"({"type":"bool"})";
@@ -121,11 +123,11 @@ constexpr DP_S DPS[] = {
     {"homeair000000001", 105, "swing", "rw", BOOL},
 };
 
-// What each is to a wall panel.
+// What each is to a wall panel; without a category, nothing.
 struct SCREEN_S {
     std::string_view pid;
-    const char* category;
-    const char* codes;
+    const char* category = nullptr;
+    const char* codes = nullptr;
     const char* switches = nullptr;
     const char* strategies = "";
 };
@@ -164,7 +166,16 @@ constexpr SCREEN_S SCREENS[] = {
     {"homeblaster00001", "wnykq", ""},
     {"homebridge000001", "other", R"("1":"ready")"},
     {"homechild0000001", "kg", R"("1":"switch_1")", "1"},
+    {"rocker01"},
+    {"homeremote000001"},
+    {"homeair000000001"},
 };
+
+constexpr bool has_screen(const DP_S& dp) {
+    return std::ranges::count(SCREENS, dp.pid, &SCREEN_S::pid) == 1;
+}
+static_assert(std::ranges::all_of(DPS, has_screen),
+              "a product has no row in SCREENS, so no panel would list it, or it has two");
 
 std::string entry(const DP_S& dp) {
     const std::string type =
@@ -190,7 +201,7 @@ std::string cloud_product_schema(std::string_view pid) {
 
 std::string cloud_product_screen(std::string_view pid) {
     for (const SCREEN_S& row : SCREENS) {
-        if (row.pid != pid) continue;
+        if (row.pid != pid || !row.category) continue;
         const std::string switches =
             row.switches ? std::string(R"(,"switchDp":[)") + row.switches + ']' : "";
         return std::string(R"({"category":")") + row.category + R"(","codes":{)" + row.codes +

@@ -164,6 +164,8 @@ bool dev_z3_table_identify(TY_Z3_DEV_IF_S& dev) {
     if (!dev.isFastJoin) return false;
     dev.uddd &= ~SLEEPY;
     if (dev.power_source == Z3_POWER_BATTERY) dev.uddd |= SLEEPY;
+    PR_NOTICE("%s is known by its names, its endpoints don't count: uddd = 0x%08x",
+              uni_printable(dev.modeId).c_str(), unsigned(dev.uddd));
     return true;
 }
 
