@@ -15,6 +15,7 @@
 #include "runtime/uni_text.h"
 #include "runtime/uni_time.h"
 #include "runtime/workq.h"
+#include "smart_frame/dp_copies.h"
 #include "smart_frame/dp_reliable.h"
 #include "smart_frame/dp_report.h"
 #include "smart_frame/dp_send.h"
@@ -48,6 +49,7 @@ struct ITEM_S {
     const cJSON* json;
     OBJ_DP_S value = {};            // of an object DP
     std::vector<uint8_t> raw = {};  // of a raw one
+    bool is_event = false;          // its value is never current
 };
 
 struct COMMAND_S {
@@ -169,6 +171,7 @@ int convert_all(COMMAND_S& cmd) {
         const int ret = convert(cmd, item, keep);
         if (ret != 0) return ret;
         item.value.time_stamp = posix;
+        item.is_event = sf_dp_is_event(cmd.cid, item.dp->dp_desc.id);
         if (keep) kept.push_back(std::move(item));
     }
     cmd.items = std::move(kept);
@@ -210,7 +213,7 @@ void note(COMMAND_S& cmd) {
     for (const ITEM_S& item : cmd.items) {
         if (!is_object(item)) continue;
         DP_CNTL_S& dp = *item.dp;
-        if (!has_value(dp, item.json, item.value)) is_current = false;
+        if (item.is_event || !has_value(dp, item.json, item.value)) is_current = false;
         if (cmd.from == DP_CMD_RELIABLE) continue;
         const bool repeat = dp.dp_desc.mode == DP_MODE_RW && dp.dp_desc.prop_tp < PROP_STRUCT &&
                             cmd.trans_type == DTT_SCT_UNC && !cmd.cid.empty();
@@ -317,6 +320,7 @@ void log_timer_task(DP_CMD_TYPE_E from, const cJSON* root, int result) {
 
 void sf_gw_dev_cmd_proc(DP_CMD_TYPE_E from, cJSON* root) {
     PR_DEBUG("Rev Cmd %d", from);
+    if (dp_copy_is_second(from, root)) return;
     COMMAND_S cmd = {
         .from = from, .root = root, .cid = cid_of(root), .trans_type = trans_type_of(root)};
     int ret = 0;
@@ -353,7 +357,7 @@ bool is_current(DEV_CNTL_S& dev, const cJSON* json) {
     OBJ_DP_S value;
     if (dp->dp_desc.type != T_OBJ || dp->dp_desc.prop_tp >= PROP_STRUCT ||
         !dp_json_fits(dp->dp_desc.prop_tp, json) ||
-        dp_value_from_json(*dp->schema, json, value) != 0)
+        dp_value_from_json(*dp->schema, json, value) != 0 || sf_dp_is_event(dev.id, dpid))
         return false;
     const std::lock_guard lock(dev.mtx);
     const bool is_coming = dp->reliable && !dp->set_reported;

@@ -4,7 +4,8 @@
 //
 // gives DP 1 a value and asks for DP 2. "devId" may stand for "cid"; without
 // either the gateway itself is meant. "ctype" tells how the command is
-// distributed (DTT_TYPE_E); one to a group of devices has its number in "mbid".
+// distributed (DTT_TYPE_E); one to a group of devices has its number in "mbid". What
+// comes by two roads has a "t", see dp_copies.h.
 //
 // A worker takes the commands in the order of their arrival and hands them to the
 // callbacks of the gateway control record: "wq_highpri" those to the gateway

@@ -30,8 +30,9 @@ constexpr int RAW_HELD = -24;
 using HOOKS = std::vector<SF_DP_REPT_CBS_S>;
 
 struct STATE_S {
-    std::mutex mtx;  // guards the pointer; the list itself is replaced, never changed
+    std::mutex mtx;  // guards both; the list itself is replaced, never changed
     std::shared_ptr<const HOOKS> hooks = std::make_shared<HOOKS>();
+    SF_EVENT_DP_CB is_event;
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -73,6 +74,7 @@ struct REPORT_S {
     std::string_view cid;  // empty: the gateway itself
     bool is_bound = true;
     std::shared_ptr<DEV_CNTL_S> dev = nullptr;
+    PLACES events = {};    // news in any case
     PLACES valid = {};     // what the schema allows
     PLACES accepted = {};  // what is news and goes into the message
     std::shared_ptr<DP_SEND_S> out = nullptr;
@@ -156,7 +158,7 @@ bool accept(const REPORT_S& r, size_t place, DP_CNTL_S& dp, const NOW_S& now,
         !r.is_raw() && (dp.pv_stat == PV_NONE || !dp_value_equal(dp.prop, r.what.dps[place]));
     if (is_new) dp_value_store(r.what.dps[place], dp.prop);
 
-    const bool wanted = is_new || is_always_sent(r) || dp.pv_stat == PV_LOCAL ||
+    const bool wanted = is_new || is_always_sent(r) || r.events[place] || dp.pv_stat == PV_LOCAL ||
                         dp.dp_desc.trigger == DP_TRIG_DIRECT || dp.dp_desc.prop_tp == PROP_ARRAY;
     const bool accepted = wanted && held.period == 0;
     if (is_new || accepted) dp.pv_stat = PV_LOCAL;
@@ -364,6 +366,7 @@ int send(REPORT_S& r) {
 }
 
 int run(REPORT_S& r) {
+    for (size_t i = 0; i < r.count(); ++i) r.events[i] = sf_dp_is_event(r.cid, r.dpid(i));
     const int ret = send(r);
     if (ret == DP_NOT_BOUND) PR_ERR("devID:%s Not Bind", r.dev->id.c_str());
     // The cloud may have come back just now, and a new device is bound soon.
@@ -483,6 +486,22 @@ int sf_regist_dp_rept_cb(const SF_DP_REPT_CBS_S& hooks) {
     more->push_back(hooks);
     st.hooks = std::move(more);
     return 0;
+}
+
+int sf_event_dp_register_cb(SF_EVENT_DP_CB is_event) {
+    STATE_S& st = state();
+    const std::lock_guard lock(st.mtx);
+    st.is_event.swap(is_event);
+    return 0;
+}
+
+bool sf_dp_is_event(std::string_view dev_id, uint8_t dpid) {
+    if (dev_id.empty()) return false;
+    STATE_S& st = state();
+    std::unique_lock lock(st.mtx);
+    const SF_EVENT_DP_CB is_event = st.is_event;
+    lock.unlock();
+    return is_event && is_event(dev_id, dpid);
 }
 
 bool dp_recv_filtered(uint16_t dpid, DP_CMD_TYPE_E cmd_from, std::string_view dev_id) {

@@ -77,6 +77,13 @@ int ty_dp_report(const SF_DP_REPT_S& report, const DP_REPT_OPT_S& opt = {});
 
 int sf_regist_dp_rept_cb(const SF_DP_REPT_CBS_S& hooks);  // -22: 8 sets are there
 
+// Whether a DP of a sub-device is an event, as the one that opens a door: each command to it
+// and each answer counts, whatever its value was before. The last callback counts; it is
+// called with no lock held.
+using SF_EVENT_DP_CB = std::function<bool(std::string_view dev_id, uint8_t dpid)>;
+int sf_event_dp_register_cb(SF_EVENT_DP_CB is_event);
+bool sf_dp_is_event(std::string_view dev_id, uint8_t dpid);
+
 // The first hook that refuses a command to this DP ends the walk with true.
 bool dp_recv_filtered(uint16_t dpid, DP_CMD_TYPE_E cmd_from, std::string_view dev_id);
 

@@ -77,7 +77,7 @@ void layout(auto& io, Is<TY_APS_FRAME_S> auto& p) {
     io(p.mfrCode, p.srcEp, p.dstEp, p.cmdType, p.cmdId, p.sendMode, p.zclSeq, p.defaultRsp,
        p.trigDpId, p.lastHopLqi);
     io.flag(p.restarted, 1);
-    io.gap(2);
+    io(p.keepMs);
     io.flag_if_1(p.noApsRetry);
     io.flag_if_1(p.broadcast);
     io.gap(4);

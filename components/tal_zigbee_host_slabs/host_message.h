@@ -151,6 +151,7 @@ struct TY_APS_FRAME_S {
     uint8_t trigDpId = 0;    // the device layer's own
     uint8_t lastHopLqi = 0;
     bool restarted = false;  // in `heard` and `heard_again`: the device has just started
+    uint16_t keepMs = 0;     // how long the radio keeps it for a sleeper; 0: as long as usual
     bool noApsRetry = false;
     bool broadcast = false;       // whatever sendMode says
     bool anyEndpoint = false;     // find the node even if it is not known to have dstEp

@@ -22,6 +22,7 @@
 #include "zigbee_svc/locks/lock_keys.h"
 #include "zigbee_svc/locks/rori_encrypt.h"
 #include "zigbee_svc/reliable/reports.h"
+#include "zigbee_svc/reliable/rori_reliable.h"
 #include "zigbee_svc/zigbee_mgr.h"
 
 namespace {
@@ -116,6 +117,7 @@ int rori_zigbee_svc_init(const cJSON* config) {
     lock_salts_load(config);
     rori_encrypt_subscribe();
     rori_reliable_reports_subscribe();
+    rori_reliable_subscribe();
 
     ZB_HOST_CFG_S zigbee_host_cfg =
         rori_zigbee_srv_create_host_cfg(dev_name, is_cts, is_on(config, "thread_mode"));

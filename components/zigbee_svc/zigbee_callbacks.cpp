@@ -19,7 +19,6 @@
 #include "rori_z3/join/window.h"
 #include "rori_z3/network/firmware.h"
 #include "rori_z3/network/firmware_download.h"
-#include "rori_z3/network/lock_timers.h"
 #include "rori_z3/network/radio.h"
 #include "rori_z3/network/start.h"
 #include "runtime/log_call.h"
@@ -31,7 +30,7 @@
 #include "svc_rori_cloud/mqc_app.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
 #include "zigbee_svc/devices/zigbee_data_query.h"
-#include "zigbee_svc/locks/rex_lock_encrypt.h"
+#include "zigbee_svc/locks/rori_encrypt.h"
 #include "zigbee_svc/master_only/rori_zigbee_smb_set.h"
 #include "zigbee_svc/needs.h"
 #include "zigbee_svc/reliable/rori_reliable.h"
@@ -224,7 +223,6 @@ void rori_zigbee_reset_data_channel() {
 // --- events
 
 constexpr uint8_t FIRMWARE_ZIGBEE = 3;
-constexpr uint32_t LOCK_SYNC_DELAY_S = 60;
 
 std::atomic<uint32_t> cloud_connected = 0;
 
@@ -257,11 +255,10 @@ int __gw_evt_cb_net_stat(const void* data) {
     const uint32_t now = *static_cast<const uint32_t*>(data);
     const uint32_t before = cloud_connected.exchange(now);
     PR_DEBUG("network status is:%u old_nw_stat:%u", now, before);
-    if (now == 1 || before == 1) rori_reliable_net_stat_notify_all();
-    if (now == 1) {
-        rori_z3_encrypt_sync_timer_restart(LOCK_SYNC_DELAY_S);
-        rex_lock_encrypt_sync_timer_restart(LOCK_SYNC_DELAY_S);
-    }
+    if (now == 1)
+        rori_encrypt_cloud_came();
+    else if (before == 1)
+        rori_reliable_net_stat_notify_all();
     return OPRT_OK;
 }
 

@@ -9,7 +9,7 @@
 namespace {
 
 constexpr size_t NEIGHBOURS_MAX = 16, INBOX_MAX = 2048;
-constexpr int64_t AWAKE_AFTER_JOIN_MS = 60000, AWAKE_AFTER_SEND_MS = 5000, FETCH_MS = 7000;
+constexpr int64_t AWAKE_AFTER_JOIN_MS = 60000, AWAKE_AFTER_SEND_MS = 5000;
 constexpr int64_t KEY_EXCHANGE_MS = 1000, SEARCH_MS = 1000, TRY_MS = 1600;
 constexpr uint16_t APS_RETRY = 0x0040, DEVICE_ANNOUNCE = 0x0013, NODE_ID_MAX = 0xFFF7;
 constexpr uint8_t DELIVERY_FAILED = 0x66, NOT_FETCHED = 0x42;
@@ -123,8 +123,9 @@ void keep_for_sleeper(RADIO_NODE_S& node, RADIO_PARCEL_S parcel, int64_t keep_ms
         kept->done(NOT_FETCHED);
         node.parcels.erase(kept);
     });
+    if (node.fetch_ms == 0) return;
     const int64_t asleep_ms = std::max<int64_t>(plat_now_ms() - node.awake_until_ms, 0);
-    time.after(FETCH_MS - asleep_ms % FETCH_MS, [&node] { fetch(node); });
+    time.after(node.fetch_ms - asleep_ms % node.fetch_ms, [&node] { fetch(node); });
 }
 
 void spread(RADIO_AIR_S& air, const RADIO_FRAME_S& frame, const RADIO_NODE_S* sender) {

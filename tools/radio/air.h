@@ -8,7 +8,7 @@
 // are neighbours of the co-processor; the others hang on these.
 //
 // A sleeper is awake for 60 s after joining and 5 s after it has sent. Else it
-// fetches its frames every 7 s, and misses broadcasts.
+// fetches its frames every 7 s, or as a fault tells it, and misses broadcasts.
 #pragma once
 
 #include <random>

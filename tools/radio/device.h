@@ -107,6 +107,7 @@ struct RADIO_NODE_S : RADIO_DEVICE_STATE_S {
     bool twice = false;
     int frames_to_drop = 0;  // both of the maker's cluster
     int answers_to_drop = 0;
+    int64_t fetch_ms = 7000;  // how often it fetches its frames; 0: only when it sends
     uint8_t key_status = 0x34;
     std::function<bool(const RADIO_FRAME_S&)> handler;
     std::deque<RADIO_FRAME_S> inbox;

@@ -89,6 +89,7 @@ constexpr FAULT_S FAULTS[] = {
     {"key_status", is_count, [](C c) { c.node->key_status = uint8_t(c.number()); }, true},
     {"drop", is_count, [](C c) { c.node->frames_to_drop = c.number(); }, true},
     {"drop_answers", is_count, [](C c) { c.node->answers_to_drop = c.number(); }, true},
+    {"fetch_ms", is_count, [](C c) { c.node->fetch_ms = c.number(); }, true},
     {"lose_child", is_count, [](C c) { bridge_lose_child(*c.node, uint16_t(c.number())); }, true},
 };
 

@@ -104,6 +104,7 @@ public:
     //   {"device":D,"key_status":51}   how its key exchange ends
     //   {"device":D,"drop":N}          it misses the next N frames of the maker's cluster
     //   {"device":D,"drop_answers":N}  ... or the next N that it sends there are lost
+    //   {"device":D,"fetch_ms":N}      how often it fetches its frames; 0: when it is touched
     //   {"device":D,"lose_child":N}    a bridge deletes the child with this address
     int fault(std::string_view json);
 

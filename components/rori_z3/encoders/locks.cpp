@@ -1,8 +1,14 @@
 #include "rori_z3/encoders/locks.h"
 
+#include <map>
+#include <mutex>
+
 #include "rori_z3/encoders/encoder.h"
 #include "rori_z3/needs.h"
+#include "runtime/plat_clock.h"
+#include "smart_frame/dp_model.h"
 #include "subdev/subdev_api.h"
+#include "subdev/subdev_ext_api.h"
 
 using namespace encoder;
 
@@ -11,11 +17,53 @@ namespace {
 constexpr uint8_t PLAIN_SUBTYPE = 2;
 constexpr uint8_t LOCK_DOOR = 0x00, UNLOCK_DOOR = 0x01;
 
+// The radio keeps the frame for a sleeper until the engine's repetition is due, and that one
+// until 16 s after the wish.
+constexpr uint16_t KEEP_MS = 7500, KEEP_REPEATED_MS = 6000;
+
+struct STATE_S {
+    std::mutex mtx;                                 // guards the times
+    std::map<std::string, int64_t> unlock_sent_ms;  // to sleepers, by their ids
+};
+
+// Never destroyed: threads may still use it while the process exits.
+STATE_S& state() {
+    static auto* st = new STATE_S;
+    return *st;
+}
+
+int64_t last_answer_ms(const std::string& dev_id, uint8_t dpid) {
+    const auto dev = rori_iot_ext_get_dev_cntl(dev_id);
+    const DP_CNTL_S* dp = dev ? dev->find(dpid) : nullptr;
+    if (!dp) return 0;
+    const std::lock_guard lock(dev->mtx);
+    return dp->update_ms;
+}
+
+// Whoever taps again because nothing happens wants one opening.
+bool lies_at_the_radio(const std::string& dev_id, uint8_t dpid) {
+    const int64_t answered_ms = last_answer_ms(dev_id, dpid);
+    const int64_t now_ms = plat_now_ms();
+    const std::lock_guard lock(state().mtx);
+    auto& sent_ms = state().unlock_sent_ms;
+    const auto sent = sent_ms.find(dev_id);
+    if (sent != sent_ms.end() && now_ms - sent->second < KEEP_MS && answered_ms < sent->second)
+        return true;
+    sent_ms[dev_id] = now_ms;
+    return false;
+}
+
 // The engine would repeat it for most of a minute: long after somebody has given up, or
 // the door has locked itself behind him.
 int lock_or_unlock_soon(ENCODING_S& enc) {
-    if (enc.number() == UNLOCK_DOOR && enc.cmd.obj->cmd_tp == DP_CMD_RELIABLE)
+    if (enc.number() != UNLOCK_DOOR) return run_choice(enc);
+    const bool is_repeated = enc.cmd.obj->cmd_tp == DP_CMD_RELIABLE;
+    if (is_repeated)
         (void)rori_iot_ext_dp_cntl_clear_flag(enc.dev_id(), enc.dp.dpid);  // or it is gone
+    if (rori_z3_uddd_is_sleepy(enc.uddd)) {
+        if (lies_at_the_radio(enc.dev_id(), enc.dp.dpid)) return 0;
+        enc.to.keepMs = is_repeated ? KEEP_REPEATED_MS : KEEP_MS;
+    }
     return run_choice(enc);
 }
 

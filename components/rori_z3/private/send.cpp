@@ -132,13 +132,13 @@ void rori_z3_bigdata_retrans_cancel(size_t frame_bytes, const Z3_CMD_S& cmd,
 }
 
 int rori_z3_DevDataDown_Send(std::string_view dev_id, std::span<const uint8_t> payload,
-                             uint16_t cluster, uint8_t cmd_id, uint8_t cmd_type) {
+                             uint16_t cluster, uint8_t cmd_id, uint8_t cmd_type, uint16_t keep_ms) {
     const std::optional<EUI64> eui64 = rori_z3_eui64_of(dev_id);
     if (!eui64) return OPRT_INVALID_PARM;
     const bool is_bulk = cmd_id == 0x14 || cmd_id == 0x52;  // too many to log
     if (cluster == Z3_CLUSTER_PRIVATE && !is_bulk)
         rori_z3_print_payload(dev_id, payload, "ComdataSend");
     PR_DEBUG("clusterId:0x%x command:0x%02x", cluster, cmd_id);
-    return rori_z3_send_zcl(rori_z3_frame_like({.eui64 = *eui64}, cluster, cmd_type, cmd_id,
-                                               {payload.begin(), payload.end()}));
+    return rori_z3_send_zcl(rori_z3_frame_like({.eui64 = *eui64, .keepMs = keep_ms}, cluster,
+                                               cmd_type, cmd_id, {payload.begin(), payload.end()}));
 }

@@ -50,4 +50,5 @@ void rori_z3_bigdata_retrans_cancel(size_t frame_bytes, const Z3_CMD_S& cmd,
 
 // Any frame, between the endpoints 1. -2 also for a text that is no device id.
 int rori_z3_DevDataDown_Send(std::string_view dev_id, std::span<const uint8_t> payload,
-                             uint16_t cluster, uint8_t cmd_id, uint8_t cmd_type);
+                             uint16_t cluster, uint8_t cmd_id, uint8_t cmd_type,
+                             uint16_t keep_ms = 0);

@@ -8,6 +8,7 @@
 #include "runtime/uni_text.h"
 #include "scene_linkage/cloud/rule_sync.h"
 #include "scene_linkage/run/rule_manager.h"
+#include "smart_frame/dp_copies.h"
 #include "subdev/gw_subdev.h"
 #include "svc_rori_cloud/mqc_app.h"
 
@@ -35,7 +36,7 @@ int scene_linkage_mq_scene_exec_cb(cJSON* message) {
         PR_ERR(data ? "param null" : "json null");
         return OPRT_COM_ERROR;
     }
-    (void)scene_linkage_rule_scene_execute(id);  // logs
+    if (!dp_copy_is_second(DP_CMD_MQ, data)) (void)scene_linkage_rule_scene_execute(id);  // logs
     return 0;
 }
 

@@ -78,7 +78,8 @@ int __lan_msg_resend_by_mq(const std::string& gw_id, const cJSON* message) {
     const char* kind = json_find_text(message, "act_type");
     if (kind && std::string_view(kind) == "scene") {
         const std::string scene_id = json_string(message, "sceneId");
-        if (!scene_id.empty()) return lan_mq_ctrl_send_scene(gw_id, scene_id);
+        const auto t = uint32_t(json_number(message, "t"));
+        if (!scene_id.empty()) return lan_mq_ctrl_send_scene(gw_id, scene_id, t);
         PR_ERR("ty_cJSON_Parse  error. no scene_id");
         return OPRT_BAD_JSON;
     }
@@ -183,7 +184,8 @@ int lan_mq_ctrl_send_dp_cmd(std::string_view gw_id, std::string_view cmd) {
     return gw_mq_ctrl_send(gw_id, cmd);
 }
 
-int lan_mq_ctrl_send_scene(std::string_view gw_id, std::string_view scene_id) {
-    return gw_mq_ctrl_send_com_cmd(gw_id, PROTOCOL_SCENE,
-                                   R"({"sceneId":)" + json_quoted(scene_id) + "}");
+int lan_mq_ctrl_send_scene(std::string_view gw_id, std::string_view scene_id, uint32_t t) {
+    std::string text = R"({"sceneId":)" + json_quoted(scene_id);
+    if (t != 0) text += R"(,"t":)" + std::to_string(t);
+    return gw_mq_ctrl_send_com_cmd(gw_id, PROTOCOL_SCENE, text + "}");
 }

@@ -17,4 +17,5 @@ int lan_scene_linkage_master_stat_cb(int cloud_connected);  // the cloud has com
 // The way by the cloud; the results of gw_mq_ctrl_send.
 int lan_mq_ctrl_init();
 int lan_mq_ctrl_send_dp_cmd(std::string_view gw_id, std::string_view cmd);
-int lan_mq_ctrl_send_scene(std::string_view gw_id, std::string_view scene_id);
+// `t`: the second of the wish, as in the copy that went over the LAN; 0: none did.
+int lan_mq_ctrl_send_scene(std::string_view gw_id, std::string_view scene_id, uint32_t t = 0);

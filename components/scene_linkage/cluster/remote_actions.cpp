@@ -8,8 +8,10 @@
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
+#include "runtime/uni_time.h"
 #include "scene_linkage/run/rule_dp_commands.h"
 #include "scene_linkage/run/rule_manager.h"
+#include "smart_frame/dp_copies.h"
 
 namespace {
 
@@ -24,6 +26,15 @@ std::string ending(const char* act_type, bool check = false) {
     if (act_type) text += R"(, "act_type": )" + json_quoted(act_type);
     if (check) text += R"(, "check": true)";
     return text + "}";
+}
+
+// The cloud may bring a second copy, and that must be known as one: see dp_copies.h.
+std::string time_member() {
+    return R"(,"t":)" + std::to_string(uni_time_get_posix());
+}
+
+std::string with_time(std::string_view command) {
+    return std::string(command.substr(0, command.rfind('}'))) + time_member() + "}";
 }
 
 // Still open for further members.
@@ -56,7 +67,9 @@ std::optional<TARGET_S> target_of(const cJSON* cmd) {
     return TARGET_S{cid, uint8_t(dpid)};
 }
 
+// Looked at here as well: the check may end it before the engine sees it.
 int send(const cJSON* cmd, bool check) {
+    if (dp_copy_is_second(DP_CMD_CLUSTER, cmd)) return 0;
     return scene_linkage_dp_cmd_send(DP_CMD_CLUSTER, JSON_PTR(cJSON_Duplicate(cmd, true)), check);
 }
 
@@ -97,6 +110,7 @@ int dpstep_action_execute(const cJSON* message) {
 int scene_execute(const cJSON* message) {
     const char* rule_id = json_find_text(message, "sceneId");
     if (!rule_id) return OPRT_INVALID_PARM;
+    if (dp_copy_is_second(DP_CMD_CLUSTER, message)) return 0;
     PR_DEBUG("scene exe:%s", uni_printable(rule_id).c_str());
     return scene_linkage_rule_scene_execute(rule_id);
 }
@@ -133,7 +147,7 @@ constexpr KIND_S KINDS[] = {
 }  // namespace
 
 std::string __dp_cmd_action_pack(std::string_view cmd, bool check) {
-    return R"({"dp_cmd":)" + std::string(cmd) + ending(nullptr, check);
+    return R"({"dp_cmd":)" + with_time(cmd) + ending(nullptr, check);
 }
 
 std::string __toggle_action_pack(const ACTION_S& action) {
@@ -150,7 +164,7 @@ std::string __dpstep_action_pack(const ACTION_S& action) {
 }
 
 std::string __scene_action_pack(const ACTION_S& action) {
-    return R"({"sceneId":)" + json_quoted(action.rule_id) + ending("scene");
+    return R"({"sceneId":)" + json_quoted(action.rule_id) + time_member() + ending("scene");
 }
 
 std::string __local_scene_action_pack(const ACTION_S& action) {
@@ -159,7 +173,7 @@ std::string __local_scene_action_pack(const ACTION_S& action) {
 }
 
 std::string __group_action_pack(const ACTION_S& action) {
-    return R"({"dp_cmd":)" + action.command + ending("group");
+    return R"({"dp_cmd":)" + with_time(action.command) + ending("group");
 }
 
 int __lan_linkage_action_handle(const cJSON* message) {

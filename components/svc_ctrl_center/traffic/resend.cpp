@@ -48,17 +48,18 @@ bool is_same_device(const CTRL_RESEND_NODE_S& node, std::string_view id, const c
     return !sent_to || !named || std::string_view(sent_to) == named;
 }
 
-bool is_same_value(const cJSON* a, const cJSON* b) {
-    if (cJSON_IsString(a) && cJSON_IsString(b))
-        return std::string_view(a->valuestring) == b->valuestring;
-    if (cJSON_IsNumber(a) && cJSON_IsNumber(b)) return a->valueint == b->valueint;
-    return cJSON_IsBool(a) && cJSON_IsBool(b) && cJSON_IsTrue(a) == cJSON_IsTrue(b);
+// A device reports to a text, which may be raw bytes, with one of its own.
+bool is_met(const cJSON* sent, const cJSON* told, bool exactly) {
+    if (cJSON_IsString(sent) && cJSON_IsString(told))
+        return !exactly || std::string_view(sent->valuestring) == told->valuestring;
+    if (cJSON_IsNumber(sent) && cJSON_IsNumber(told)) return sent->valueint == told->valueint;
+    return cJSON_IsBool(sent) && cJSON_IsBool(told) && cJSON_IsTrue(sent) == cJSON_IsTrue(told);
 }
 
 bool confirms(const cJSON* report, bool is_answer, const CTRL_RESEND_NODE_S& node) {
     const cJSON* reported = dps_of(report);
     for (const cJSON* sent = dps_of(node.command.get())->child; sent; sent = sent->next)
-        if (is_same_value(sent, cJSON_GetObjectItem(reported, sent->string)) != is_answer)
+        if (is_met(sent, cJSON_GetObjectItem(reported, sent->string), is_answer) != is_answer)
             return !is_answer;
     return is_answer;
 }

@@ -19,6 +19,6 @@ int rori_ctrl_resend_init(CTRL_RESEND_CB overtime_cb);
 int rori_ctrl_resend_add(std::string_view id, std::string_view command);
 void ctrl_resend_supersede(std::string_view id, std::string_view command);
 
-// One equal value confirms a whole command. An answer to a query may have left before the
-// command came, so it must have them all.
+// One equal value confirms a whole command, and of a text that was sent, any. An answer to a query
+// may have left before the command came, so it must have them all.
 void rori_ctrl_resend_del(std::string_view id, const cJSON* report, bool is_answer);

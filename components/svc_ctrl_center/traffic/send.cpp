@@ -1,8 +1,10 @@
 #include "svc_ctrl_center/traffic/send.h"
 
 #include "lan_device/rori_lan_dev.h"
+#include "runtime/json_find.h"
 #include "runtime/json_shown.h"
 #include "runtime/tal_log.h"
+#include "runtime/uni_time.h"
 #include "svc_ctrl_center/cloud/notices.h"
 #include "svc_ctrl_center/members.h"
 #include "svc_ctrl_center/traffic/local.h"
@@ -12,6 +14,15 @@
 namespace {
 
 constexpr uint32_t PRO_CMD = 5;
+
+// A gateway may get both copies, and tells by their "t" that they are one wish.
+std::string with_time(std::string_view data) {
+    const JSON_PTR command = ctrl_parse(data);
+    if (!json_find_text(command.get(), "cid") || json_has_number(command.get(), "t"))
+        return std::string(data);
+    cJSON_AddNumberToObject(command.get(), "t", uni_time_get_posix());
+    return json_text(command);
+}
 
 }  // namespace
 
@@ -43,13 +54,14 @@ int rori_ctrl_frame_send_async(std::string_view id, std::string_view data, bool 
     if (id.empty() || data.empty()) return OPRT_INVALID_PARM;
     if (rori_ctrl_is_local_gw(id)) return rori_ctrl_local_dev_send(data);
 
-    // It waits before it leaves: the report may be here before the send returns.
     const bool on_lan = rori_lan_dev_list_find(id) == OPRT_OK;
-    const bool is_watched = on_lan && need_resend && rori_ctrl_resend_add(id, data) == OPRT_OK;
     if (!on_lan || !need_resend) ctrl_resend_supersede(id, data);
     if (!on_lan) return rori_ctrl_mqc_send_async(id, data);
 
-    const int ret = rori_lan_dev_dp_send(id, data);
+    // It waits before it leaves: the report may be here before the send returns.
+    const std::string command = need_resend ? with_time(data) : std::string(data);
+    const bool is_watched = need_resend && rori_ctrl_resend_add(id, command) == OPRT_OK;
+    const int ret = rori_lan_dev_dp_send(id, command);
     if (ret != OPRT_OK) PR_ERR("call rori_lan_dev_dp_send(id, data) return %d", ret);
     return is_watched ? OPRT_OK : ret;
 }

@@ -4,10 +4,12 @@
 #include <optional>
 
 #include "runtime/bytes.h"
+#include "runtime/plat_clock.h"
 #include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
 #include "tal_zigbee_host_slabs/loop/host_incoming.h"
 #include "tal_zigbee_host_slabs/loop/host_network.h"
 #include "tal_zigbee_host_slabs/loop/host_state.h"
+#include "tal_zigbee_host_slabs/ncp/ncp_config.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
 #include "tal_zigbee_host_slabs/zcl_attribute.h"
 
@@ -15,6 +17,7 @@ namespace {
 
 constexpr size_t FRAME_MAX = 255;  // with its header
 constexpr int REJOIN_QUIET_S = 3;
+constexpr int64_t BRIEF_OVER_MS = 8000;
 constexpr uint16_t ALL_NODES = 0xFFFF;
 constexpr uint8_t ZCL_UINT8 = 0x20;
 
@@ -95,7 +98,24 @@ void build_zcl(TY_APS_FRAME_S& frame, std::span<const uint8_t> body) {
     frame.data = out.u8(frame.zclSeq).u8(frame.cmdId).bytes(body).take();
 }
 
+// A radio may look at the time when it gets the frame, or only when it is over: so the usual
+// one returns when no such frame can be left. Other sleepers lose little by that, since a
+// lamp in the gateway's place keeps a frame no longer.
+void choose_keeping(const TY_APS_FRAME_S& frame) {
+    std::optional<int64_t>& brief_ms = host_state().brief_ms;
+    const int64_t now_ms = plat_now_ms();
+    if (frame.keepMs == 0 && (!brief_ms || now_ms - *brief_ms <= BRIEF_OVER_MS)) return;
+    ncpKeepFrames(frame.keepMs);
+    brief_ms = frame.keepMs ? std::optional(now_ms) : std::nullopt;
+}
+
+int send_zdo(const TY_APS_FRAME_S& frame) {
+    choose_keeping(frame);
+    return tal_zigbee_host_send_zdo(0, frame);
+}
+
 int send_zcl(const TY_APS_FRAME_S& frame) {
+    choose_keeping(frame);
     const int status = tal_zigbee_host_send_zcl(0, frame);
     if (std::ranges::count(RADIO_CONGESTED, status) > 0) host_state().overflow = true;
     if (status == ZB_NETWORK_DOWN) host_network_lost();
@@ -162,7 +182,7 @@ int slabs_cmd_aps_handle(std::span<const uint8_t> payload) {
     if (frame.clusterId != 0) PR_DEBUG("eui:%s, cmdType:%x.", id.c_str(), frame.cmdType);
     if (ret != 0) return ret == UNKNOWN_TYPE ? 2 : REFUSED;
     // The send logs its status; the device layer sees a failure by the missing report.
-    (void)(out.cmdType == Z3_CMD_ZDO ? tal_zigbee_host_send_zdo(0, out) : send_zcl(out));
+    (void)(out.cmdType == Z3_CMD_ZDO ? send_zdo(out) : send_zcl(out));
     return 0;
 }
 

@@ -17,6 +17,8 @@ struct HOST_STATE_S {
     std::optional<int64_t> opened_ms;
     int64_t open_until_ms = 0;
 
+    std::optional<int64_t> brief_ms;  // when a frame went out that the radio keeps for less
+
     // From the device layer, each for one use and while it is fresh; 0: none.
     uint32_t utc_time = 0;
     uint32_t local_time = 0;

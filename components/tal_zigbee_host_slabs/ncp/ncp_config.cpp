@@ -94,9 +94,17 @@ void set_policy(const POLICY_S& policy) {
     }
 }
 
-void set_limits() {
-    if (const EmberStatus status = ezspSetConfigurationValue(INDIRECT_TIMEOUT, INDIRECT_TIMEOUT_MS))
+uint16_t indirect_timeout_ms = 0;  // that the co-processor has
+
+void set_indirect_timeout(uint16_t ms) {
+    if (const EmberStatus status = ezspSetConfigurationValue(INDIRECT_TIMEOUT, ms))
         PR_ERR("ezspSetConfigurationValue error: 0x%x.", status);
+    else
+        indirect_timeout_ms = ms;
+}
+
+void set_limits() {
+    set_indirect_timeout(INDIRECT_TIMEOUT_MS);
     for (const uint8_t id : TRANSFER_SIZES)
         if (const EmberStatus status = ezspSetValue(id, ByteWriter().le16(ZB_MESSAGE_MAX).view()))
             PR_ERR("ezspSetValue 0x%02x error: 0x%x.", id, status);
@@ -135,6 +143,11 @@ void ncpConfigure() {
     for (const SETTING_S& setting : TABLES) set(setting);
     if (ezspConnected()) raise_packet_buffers();
     for (const SETTING_S& setting : HABITS) set(setting);
+}
+
+void ncpKeepFrames(uint16_t ms) {
+    const uint16_t wanted_ms = ms ? ms : INDIRECT_TIMEOUT_MS;
+    if (wanted_ms != indirect_timeout_ms) set_indirect_timeout(wanted_ms);
 }
 
 void ncpConfigPrint() {

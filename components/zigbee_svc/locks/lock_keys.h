@@ -30,6 +30,8 @@ struct ENCRYPT_DEV_S {
     LOCK_RANDOM random_a{};
     std::optional<LOCK_KEY> session_key = {};
     bool unsaved = false;  // the session key has yet to reach the disk
+    LOCK_KEY dynamic_key{};        // the last that was sent in this run
+    bool has_dynamic_key = false;  // and the lock has answered it
     std::optional<LOCK_AUTH_S> authkey_obj = {};
     bool auth_in_flight = false;  // the cloud is being asked, as in the next
     bool pwd_in_flight = false;

@@ -38,7 +38,7 @@ int encrypt_send_cmd(ENCRYPT_CNTL_S& st, std::unique_lock<std::mutex>& lock,
 
     PR_DEBUG("seq:%d type:%d stat:%d", node.seq(), cmd.dpid, node.state);
     const int ret = rori_z3_DevDataDown_Send(cmd.dev_id, frame.payload, frame.cluster, frame.cmd_id,
-                                             frame.cmd_type);
+                                             frame.cmd_type, node.keep_ms);
     if (ret != 0) PR_ERR("encrypt_send_cmd err:%d", ret);
     return ret;
 }
@@ -186,6 +186,10 @@ ENCRYPT_CNTL_S& lock_session(ENCRYPT_CTX_E ctx) {
 
 void rori_encrypt_subscribe() {
     LOG_CALL(gw_event_subscribe(GW_EVT_SUB_OPT_STAT, "lock_keys", on_sub_opt));
+}
+
+void rori_encrypt_cloud_came() {
+    for (const LOCK_DIALECT_S* dialect : {&RORI_DIALECT, &REX_DIALECT}) dialect->cloud_came();
 }
 
 int gw_encrypt_init(ENCRYPT_CTX_E ctx) {

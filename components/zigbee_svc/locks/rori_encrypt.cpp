@@ -11,6 +11,7 @@
 #include "rori_z3/z3_work.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_time.h"
+#include "subdev/subdev_api.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
 #include "zigbee_svc/locks/lock_session.h"
 #include "zigbee_svc/reliable/rori_reliable.h"
@@ -55,7 +56,45 @@ std::optional<std::span<const uint8_t>> value_of(std::span<const uint8_t> result
     return in.ok() ? std::optional(record.value) : std::nullopt;
 }
 
+void hand_over_dynamic_key(const std::string& dev_id) {
+    if (const int ret = gw_lock_send_dynamic_key(dev_id))
+        PR_ERR("gw_lock_send_dynamic_key error:%d", ret);
+}
+
+// None without a salt in the configuration.
+std::optional<LOCK_KEY> dynamic_key_of(std::string_view dev_id) {
+    const std::vector<uint8_t> salt = lock_salts().dynamic;
+    if (salt.empty()) return std::nullopt;
+    const auto gw = get_gw_cntl();
+    return gw_lock_gen_dynamic_key(dev_id, gw->gw_ai.key, gw->gw_ai.lckey, salt);
+}
+
+// Changes the record of a device that has a session key.
+template <class CHANGE>
+void with_keyed(std::string_view dev_id, CHANGE change) {
+    ENCRYPT_CNTL_S& st = lock_session(ENCRYPT_CTX_RORI);
+    const std::lock_guard lock(st.mtx);
+    ENCRYPT_DEV_S* dev = st.find(dev_id);
+    if (dev && dev->session_key) change(*dev);
+}
+
+// An activation changes the gateway's keys, and the cloud then makes passwords that fit no
+// older dynamic key.
+void renew_dynamic_keys() {
+    (void)subdev_core_dev_if_traversal([](const DEV_IF_S& lock) {  // it ends with 0
+        const std::optional<LOCK_KEY> key = dynamic_key_of(lock.id);
+        if (!key || !rori_z3_uddd_is_encrypt_lock(lock.uddd)) return 0;
+        bool lacks_it = false;
+        with_keyed(lock.id, [&](const ENCRYPT_DEV_S& dev) {
+            lacks_it = !dev.has_dynamic_key || dev.dynamic_key != *key;
+        });
+        if (lacks_it) (void)z3_work_post([id = lock.id] { hand_over_dynamic_key(id); });  // logged
+        return 0;
+    });
+}
+
 void cloud_came() {
+    renew_dynamic_keys();
     rori_reliable_net_stat_notify_all();
     rori_z3_encrypt_sync_timer_restart(LOCK_SYNC_AFTER_CLOUD_S);
 }
@@ -65,11 +104,6 @@ void cloud_came() {
 int walk_now(ENCRYPT_CTX_E ctx) {
     (void)z3_work_post([ctx] { gw_lock_cmd_timer_cb(ctx); });  // else the timer's walk does it
     return 0;
-}
-
-void hand_over_dynamic_key(const std::string& dev_id) {
-    if (const int ret = gw_lock_send_dynamic_key(dev_id))
-        PR_ERR("gw_lock_send_dynamic_key error:%d", ret);
 }
 
 int encrypt_base_key_rept(ENCRYPT_CTX_E ctx, const DEV_IF_S& dev, ByteReader in) {
@@ -108,7 +142,9 @@ int encrypt_get_cmd_result(ENCRYPT_CTX_E ctx, const DEV_IF_S& dev, uint8_t cmd, 
         return ret;
     }
     if (ack_type == ACK_HAND_BACK) return OPRT_RELIABLE_PASS;
-    return cmd == RELIABLE_DYNAMIC_KEY ? z3_work_post([dev] { rori_encrypt_mcu_sync(dev); }) : 0;
+    if (cmd != RELIABLE_DYNAMIC_KEY) return 0;
+    with_keyed(dev.id, [](ENCRYPT_DEV_S& lock) { lock.has_dynamic_key = true; });
+    return z3_work_post([dev] { rori_encrypt_mcu_sync(dev); });
 }
 
 int logged(const DEV_IF_S& dev, const char* step, int ret) {
@@ -158,15 +194,16 @@ int rori_encrypt_recv(const DEV_IF_S& dev, uint8_t cmd, std::span<const uint8_t>
 }
 
 int gw_lock_send_dynamic_key(std::string_view dev_id) {
-    const std::vector<uint8_t> dynamic_salt = lock_salts().dynamic;
-    if (dynamic_salt.empty()) {
+    const std::optional<LOCK_KEY> key = dynamic_key_of(dev_id);
+    if (!key) {
         PR_ERR("no dynamic key: the configuration lacks its salt");
         return OPRT_COM_ERROR;
     }
-    const auto gw = get_gw_cntl();
-    const LOCK_KEY key =
-        gw_lock_gen_dynamic_key(dev_id, gw->gw_ai.key, gw->gw_ai.lckey, dynamic_salt);
-    LOCK_CMD_S cmd = lock_raw_command(ENCRYPT_CTX_RORI, dev_id, DP_DYNAMIC_KEY, key);
+    with_keyed(dev_id, [&](ENCRYPT_DEV_S& dev) {
+        dev.dynamic_key = *key;
+        dev.has_dynamic_key = false;
+    });
+    LOCK_CMD_S cmd = lock_raw_command(ENCRYPT_CTX_RORI, dev_id, DP_DYNAMIC_KEY, *key);
     cmd.cmd = RELIABLE_DYNAMIC_KEY;
     cmd.priority = true;
     cmd.max_send = KEY_SENDS;

@@ -24,6 +24,10 @@ int gw_process_cmd(const LOCK_CMD_S& cmd, ENCRYPT_CTX_E ctx = ENCRYPT_CTX_RORI);
 int rori_encrypt_recv(const DEV_IF_S& dev, uint8_t cmd, std::span<const uint8_t> payload,
                       ENCRYPT_CTX_E ctx = ENCRYPT_CTX_RORI);
 
+// Both kinds of locks hear of it, get the dynamic key that they lack, and are sent the
+// cloud's list of passwords soon.
+void rori_encrypt_cloud_came();
+
 // A record without a key, in the place of all that there was.
 int gw_encrypt_dev_add_bare(ENCRYPT_CTX_E ctx, std::string_view dev_id);
 bool gw_encrypt_is_keyed(ENCRYPT_CTX_E ctx, std::string_view dev_id);

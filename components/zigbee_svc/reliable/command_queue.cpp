@@ -7,6 +7,8 @@ namespace {
 constexpr int64_t SPACING_MS = 3000;
 constexpr int64_t ACK_RETRY_MS = 3000;
 constexpr uint8_t ACK_TRIES = 3;
+constexpr int64_t URGENT_KEEP_MS = CommandQueue::REPEAT_MS - 500;
+constexpr int64_t URGENT_LEAST_MS = 1000;  // less time would reach no sleeper
 
 bool replaces(const LOCK_CMD_S& newer, const LOCK_CMD_S& older) {
     if (newer.dev_id != older.dev_id) return false;
@@ -40,6 +42,7 @@ uint16_t CommandQueue::next_seq() {
 
 CommandQueue::ADDED_E CommandQueue::add(const LOCK_CMD_S& cmd, int64_t now_ms,
                                         std::optional<LOCK_CMD_NODE_S>& send_now) {
+    if (renew(cmd, now_ms)) return ADDED;
     nodes_.remove_if([&](const LOCK_CMD_NODE_S& node) { return replaces(cmd, node.desc); });
     if (cmd.max_send == 0) {
         send_now = make_node(cmd, LOCK_STATE_COMMAND, now_ms);
@@ -103,6 +106,7 @@ std::optional<LOCK_CMD_NODE_S> CommandQueue::take_due(int64_t now_ms) {
     for (LOCK_CMD_NODE_S& node : nodes_) {
         if (node.due_ms > now_ms || !has_sends_left(node, now_ms)) continue;
         if (!node.desc.priority && sent_ms_.contains(node.desc.dev_id)) continue;
+        if (waits_for_older(node, now_ms)) continue;
         if (!first || goes_before(node, *first)) first = &node;
     }
     if (!first) return std::nullopt;
@@ -142,9 +146,37 @@ bool CommandQueue::is_full() const {
     return size_t(std::ranges::count_if(nodes_, waits)) >= MAX_WAITING;
 }
 
+bool CommandQueue::waits_for_older(const LOCK_CMD_NODE_S& node, int64_t now_ms) const {
+    if (node.desc.ack_type != ACK_TO_CLOUD) return false;
+    for (const LOCK_CMD_NODE_S& older : nodes_) {
+        if (&older == &node) return false;
+        if (older.desc.ack_type == ACK_TO_CLOUD && has_sends_left(older, now_ms) &&
+            older.desc.dpid != node.desc.dpid && older.desc.dev_id == node.desc.dev_id)
+            return true;
+    }
+    return false;
+}
+
+// The one that was sent last is still on its way.
+bool CommandQueue::renew(const LOCK_CMD_S& cmd, int64_t now_ms) {
+    if (cmd.ack_type != ACK_HAND_BACK || cmd.max_send == 0) return false;
+    for (LOCK_CMD_NODE_S& node : nodes_) {
+        if (!is_same(cmd, node.desc) || node.desc.ack_type != ACK_HAND_BACK) continue;
+        if (node.due_ms <= now_ms) return false;
+        node.given_ms = now_ms;
+        node.desc.max_send = uint8_t(std::min(node.send_cnt + cmd.max_send, int{UINT8_MAX}));
+        return true;
+    }
+    return false;
+}
+
+int64_t CommandQueue::urgent_left_ms(const LOCK_CMD_NODE_S& node, int64_t now_ms) const {
+    return node.given_ms + 2 * repeat_ms_ - now_ms;
+}
+
 bool CommandQueue::has_sends_left(const LOCK_CMD_NODE_S& node, int64_t now_ms) const {
     const bool is_late =
-        node.desc.ack_type == ACK_HAND_BACK && now_ms - node.given_ms > 2 * repeat_ms_;
+        node.desc.ack_type == ACK_HAND_BACK && urgent_left_ms(node, now_ms) < URGENT_LEAST_MS;
     return node.state != LOCK_STATE_RESULT && node.send_cnt < node.desc.max_send && !is_late;
 }
 
@@ -157,6 +189,8 @@ LOCK_CMD_NODE_S CommandQueue::count_send(LOCK_CMD_NODE_S& node, int64_t now_ms) 
     if (renumbers_ && node.send_cnt > 0) node.seqs.push_back(next_seq());
     ++node.send_cnt;
     node.due_ms = now_ms + repeat_ms_;
+    if (node.desc.ack_type == ACK_HAND_BACK)
+        node.keep_ms = uint16_t(std::min(URGENT_KEEP_MS, urgent_left_ms(node, now_ms)));
     sent_ms_[node.desc.dev_id] = now_ms;
     return node;
 }

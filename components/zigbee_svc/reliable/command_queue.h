@@ -8,7 +8,14 @@
 //
 // A device gets one frame in 3 s, the one that has waited longest; commands with
 // `priority` don't wait for that. A command with ACK_HAND_BACK is urgent, as the one
-// that opens a door: it is never sent later than 16 s after it was given.
+// that opens a door: no lock gets it later than 16 s after it was given. The radio keeps
+// such a frame until the next is due, so a lock that comes back finds one at most. The
+// same wish once more, as of somebody who taps again, makes no further frame: it only
+// begins those 16 s anew.
+//
+// Commands whose results the cloud awaits make, change and delete codes. One for another DP
+// waits until the older ones are answered, or were sent for the last time: an "add" that is
+// repeated behind its "delete" would open the door to somebody.
 #pragma once
 
 #include <cstdint>
@@ -97,7 +104,8 @@ struct LOCK_CMD_NODE_S {
     uint8_t ack_cnt = 0;
     bool in_flight = false;  // the cloud is being told
     int64_t given_ms = 0;
-    int64_t due_ms = 0;  // of the next send, or the next try at the cloud
+    int64_t due_ms = 0;    // of the next send, or the next try at the cloud
+    uint16_t keep_ms = 0;  // how long the radio keeps this frame for a sleeper; 0: as usual
     std::vector<uint8_t> result = {};
 
     uint16_t seq() const { return seqs.back(); }
@@ -114,7 +122,7 @@ public:
     uint16_t next_seq();  // 1 to RELIABLE_SEQ_MAX, and none that is queued
 
     enum ADDED_E { ADDED, DUPLICATE, FULL };
-    // A newer urgent command for a DP, or a newer network status, replaces the older.
+    // Another urgent command for a DP, or a newer network status, replaces the older.
     // What is to be sent at once comes in `send_now`, and counts as sent.
     ADDED_E add(const LOCK_CMD_S& cmd, int64_t now_ms, std::optional<LOCK_CMD_NODE_S>& send_now);
     // A step of the key exchange. It is due at once.
@@ -139,6 +147,9 @@ public:
 private:
     LOCK_CMD_NODE_S make_node(const LOCK_CMD_S& cmd, LOCK_STATE_E state, int64_t now_ms);
     bool is_full() const;
+    bool waits_for_older(const LOCK_CMD_NODE_S& node, int64_t now_ms) const;
+    bool renew(const LOCK_CMD_S& cmd, int64_t now_ms);
+    int64_t urgent_left_ms(const LOCK_CMD_NODE_S& node, int64_t now_ms) const;
     bool has_sends_left(const LOCK_CMD_NODE_S& node, int64_t now_ms) const;
     bool has_expired(const LOCK_CMD_NODE_S& node, int64_t now_ms) const;
     LOCK_CMD_NODE_S count_send(LOCK_CMD_NODE_S& node, int64_t now_ms);

@@ -1,5 +1,8 @@
 #include "zigbee_svc/reliable/rori_reliable.h"
 
+#include <mutex>
+#include <set>
+
 #include "gw_cntl/gw_cntl.h"
 #include "rori_z3/private/dp_record.h"
 #include "rori_z3/private/payload_log.h"
@@ -7,6 +10,7 @@
 #include "rori_z3/z3_work.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_time.h"
+#include "smart_frame/dp_report.h"
 #include "subdev/subdev_api.h"
 #include "svc_gw_base/protocol_mgr.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
@@ -21,6 +25,17 @@ namespace {
 
 constexpr size_t PAYLOAD_MAX_BYTES = 1198;
 constexpr uint8_t NET_STAT_SENDS = 5;
+
+struct STATE_S {
+    std::mutex mtx;                                     // guards the set
+    std::set<std::pair<std::string, uint8_t>> waiting;  // whose command has yet to be answered
+};
+
+// Never destroyed: threads may still use it while the process exits.
+STATE_S& state() {
+    static auto* st = new STATE_S;
+    return *st;
+}
 
 LOCK_ENCRYPT_E encrypt_of(uint32_t uddd) {
     return rori_z3_uddd_is_encrypt(uddd) ? LOCK_ENCRYPTED : LOCK_PLAIN;
@@ -66,6 +81,12 @@ const DP_CLASS_S& class_of(uint32_t uddd, uint8_t dpid) {
     return PLAIN_DP;
 }
 
+// A lock opens each time, though the value stays the same.
+bool is_event(std::string_view dev_id, uint8_t dpid) {
+    const DEV_IF_PTR dev = rori_iot_get_dev_if(dev_id);
+    return dev && class_of(dev->uddd, dpid).ack_type == ACK_HAND_BACK;
+}
+
 // Each repeat of the engine would be a new command here, and open a door again.
 void take_from_engine(std::string_view dev_id, std::span<const uint8_t> records) {
     for (ByteReader in(records); in.left() >= Z3_DP_HEAD_BYTES;)
@@ -82,14 +103,30 @@ int here(const DEV_IF_S& dev, TY_APS_FRAME_S& frame) {
     return handle(dev, frame.data);
 }
 
-// For what sends or writes.
+bool start_waiting(const std::string& id, uint8_t cmd) {
+    const std::lock_guard lock(state().mtx);
+    return state().waiting.emplace(id, cmd).second;
+}
+
+void stop_waiting(const std::string& id, uint8_t cmd) {
+    const std::lock_guard lock(state().mtx);
+    state().waiting.erase({id, cmd});
+}
+
+// For what sends or writes. All devices share the thread, and an unlock may wait behind: so
+// what a device asks again before its turn is dropped.
 template <PAYLOAD_HANDLER handle>
 int later(const DEV_IF_S& sender, TY_APS_FRAME_S& frame) {
-    return z3_work_post([id = sender.id, cmd = frame.cmdId, payload = frame.data] {
+    if (!start_waiting(sender.id, frame.cmdId)) return 0;
+    const auto answer = [id = sender.id, cmd = frame.cmdId, payload = frame.data] {
+        stop_waiting(id, cmd);
         const DEV_IF_PTR dev = rori_iot_get_dev_if(id);
         if (const int ret = dev ? handle(*dev, payload) : OPRT_NOT_FOUND)
             PR_ERR("command 0x%02x of %s, ret:%d", cmd, id.c_str(), ret);
-    });
+    };
+    const int ret = z3_work_post(answer);
+    if (ret != 0) stop_waiting(sender.id, frame.cmdId);
+    return ret;
 }
 
 int pass(const DEV_IF_S&, TY_APS_FRAME_S& frame) {
@@ -175,6 +212,10 @@ constexpr COMMAND_S COMMANDS[] = {
 };
 
 }  // namespace
+
+void rori_reliable_subscribe() {
+    LOG_CALL(sf_event_dp_register_cb(is_event));
+}
 
 int rori_reliable_cmd_process(const DEV_IF_S& dev, TY_APS_FRAME_S& frame) {
     if (frame.data.size() < RELIABLE_SEQ_BYTES) return OPRT_INVALID_PARM;

@@ -11,6 +11,9 @@
 
 #include "rori_z3/needs.h"
 
+// Once, before the SDK starts: to the engine, what a lock answers for is an event.
+void rori_reliable_subscribe();
+
 // `request`: the payload that is answered; empty: nobody has asked. Both send, but an
 // unasked status is only queued. -1: time or zone are not known yet.
 int rori_reliable_sync_time(const DEV_IF_S& dev, std::span<const uint8_t> request = {});

@@ -90,15 +90,16 @@ TEST_F(ClusterRules, EachActionTravelsToItsOwnerAndDoesThereWhatItWouldDoHere) {
     put(rule("scene", {}, {act("delay", "", "{'seconds':'0'}")}));
     const std::string checked = AT_GW2 + std::string(",'strategyProperty':{'check':true}");
     const std::string step = "{'min':0,'max':1000,'step':10,'type':'high','dpId':3}";
+    const std::string t = ",'t':" + std::to_string(uni_time_get_posix());
     const struct {
         std::string action, message;
         TEXTS commands;
     } cases[] = {
         {act("dpIssue", "b", R"({'5':'a \'b'})", AT_GW2),
-         R"({'dp_cmd':{'cid':'b','dps':{'5':'a \'b'}}})",
+         R"({'dp_cmd':{'cid':'b','dps':{'5':'a \'b'})" + t + "}}",
          {R"(b {"5":"a \"b"})"}},
         {act("dpIssue", "b", "{'1':true}", checked),
-         "{'dp_cmd':{'cid':'b','dps':{'1':true}}, 'check': true}",
+         "{'dp_cmd':{'cid':'b','dps':{'1':true}" + t + "}, 'check': true}",
          {}},
         {act("toggle", "b", "{'1':true}", AT_GW2),
          "{'dp_cmd':{'cid':'b','dps':1}, 'act_type': 'toggle'}",
@@ -108,7 +109,7 @@ TEST_F(ClusterRules, EachActionTravelsToItsOwnerAndDoesThereWhatItWouldDoHere) {
          "'act_type': 'dpStep'}",
          {R"(b {"3":600})"}},
         {act("ruleTrigger", "", "{}", AT_GW2 + std::string(",'entityId':'scene'")),
-         "{'sceneId':'scene', 'act_type': 'scene'}",
+         "{'sceneId':'scene'" + t + ", 'act_type': 'scene'}",
          {}},
     };
     for (const auto& c : cases) {
@@ -212,14 +213,26 @@ TEST_F(ClusterRules, OnlyWhatMayComeTwiceAlsoGoesByTheCloud) {
     const std::string waiting = json(
         "[{'dp_cmd':{'cid':'b','dps':{'1':true}}},{'dp_cmd':{'cid':'b','dps':1},'act_type':'toggle'"
         "},"
-        "{'sceneId':'s','act_type':'scene'},{'dp_cmd':{'mbid':'9'},'act_type':'group'}]");
+        "{'sceneId':'s','t':5,'act_type':'scene'},{'dp_cmd':{'mbid':'9'},'act_type':'group'}]");
     const LAN_MSG_OTHER_WAY_CB failed = senders.at("LAN_LINKAGE").other_way;
     failed(2, "gw2", waiting);
     world.connected = true;
     failed(2, "gw2", waiting);
     EXPECT_THAT(take_after("relay gw2 "),
-                ElementsAre(json("5 {'cid':'b','dps':{'1':true}}"), json("403 {'sceneId':'s'}"),
-                            json("5 {'mbid':'9'}")));
+                ElementsAre(json("5 {'cid':'b','dps':{'1':true}}"),
+                            json("403 {'sceneId':'s','t':5}"), json("5 {'mbid':'9'}")));
+}
+
+TEST_F(ClusterRules, WhatComesByBothRoadsIsDoneOnce) {
+    report("b", "{'1':false}");
+    put(rule("scene", {}, {act("toggle", "b", "{'1':true}")}));
+    world.command_source = DP_CMD_AUTOMATION;
+    EXPECT_EQ(receive("LAN_LINKAGE", "{'sceneId':'scene','t':5,'act_type':'scene'}"), 0);
+    EXPECT_THAT(commands(), ElementsAre(LIT));
+    pass(2000);
+    EXPECT_EQ(deliver(403, "{'sceneId':'scene','t':5}"), 0);
+    pass(2000);
+    EXPECT_THAT(commands(), IsEmpty());
 }
 
 TEST_F(ClusterRules, SurviveSpoiltInput) {

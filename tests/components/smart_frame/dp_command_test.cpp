@@ -125,6 +125,41 @@ TEST_F(DpCommand, DeliversAnswersAndRepeats) {
     }
 }
 
+// The panel and a cluster's master send again through the cloud what the LAN may have lost.
+TEST_F(DpCommand, OfTwoCopiesTheFirstCounts) {
+    const auto gets = [](DP_CMD_TYPE_E road, const std::string& members) {
+        world_command(road,
+                      std::string(R"({"cid":")") + LAMP + R"(","dps":{"1":true})" + members + "}");
+        return !delivered().empty();
+    };
+    EXPECT_TRUE(gets(DP_CMD_LAN, R"(,"t":5)"));
+    EXPECT_FALSE(gets(DP_CMD_MQ, R"(,"t":5)"));
+    EXPECT_TRUE(gets(DP_CMD_LAN, R"(,"t":5)")) << "two wishes of one second";
+    EXPECT_TRUE(gets(DP_CMD_MQ, R"(,"t":6)"));
+    EXPECT_TRUE(gets(DP_CMD_MQ, R"(,"t":5,"ctype":2,"mbid":"9")")) << "another receiver";
+    EXPECT_FALSE(gets(DP_CMD_CLUSTER, R"(,"t":6)"));
+    EXPECT_TRUE(gets(DP_CMD_AUTOMATION, R"(,"t":6)"));
+    for (const DP_CMD_TYPE_E road : {DP_CMD_LAN, DP_CMD_MQ}) EXPECT_TRUE(gets(road, ""));
+    hand_now_ms += 31'000;
+    EXPECT_TRUE(gets(DP_CMD_MQ, R"(,"t":5)"));
+}
+
+// A lock without power must not seem to open, only because it has opened before.
+TEST_F(DpCommand, AnEventIsToldOnlyByItsDevice) {
+    sf_event_dp_register_cb(
+        [](std::string_view id, uint8_t dpid) { return id == LAMP && dpid == 2; });
+    const std::string same = std::string(R"({"cid":")") + LAMP + R"(","dps":{"2":7}})";
+    EXPECT_EQ(sf_dp_cmd_is_current(JSON_PTR(cJSON_Parse(same.c_str())).get()), 0);
+    world_command(DP_CMD_LAN, same);
+    EXPECT_EQ(delivered(), "2=7");
+    EXPECT_THAT(world_take(&WORLD_S::published), IsEmpty());
+
+    const OBJ_DP_S answer = {.dpid = 2, .type = PROP_VALUE, .value = {.dp_value = 7}};
+    dev_report_dp_json_async(LAMP, {&answer, 1});
+    EXPECT_THAT(world_take(&WORLD_S::published),
+                ElementsAre(std::string(R"({"dps":{"2":7},"cid":")") + LAMP + "\"}"));
+}
+
 TEST_F(DpCommand, AnswersAQuestionForMoreThan64Values) {
     std::string schema = "[";
     std::string dps = "{";

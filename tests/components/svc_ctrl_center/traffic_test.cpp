@@ -1,6 +1,7 @@
 // Reports in, commands out, and who is online.
 #include "components/svc_ctrl_center/mirror_fixture.h"
 #include "gw_cntl/gw_event.h"
+#include "runtime/uni_time.h"
 #include "svc_ctrl_center/members.h"
 #include "svc_ctrl_center/mirror/schemas.h"
 #include "svc_ctrl_center/traffic/online.h"
@@ -11,8 +12,8 @@ using Reports = SyncedMirror;
 using Online = SyncedMirror;
 using Commands = SyncedMirror;
 
-constexpr char LAMP_ON[] = R"(GW {"dps":{"1":true},"cid":"n1"})";
-constexpr char LAMP_OFF[] = R"(GW {"dps":{"1":false},"cid":"n1"})";
+constexpr char LAMP_ON[] = R"(GW {"dps":{"1":true},"cid":"n1","t":1800000000})";
+constexpr char LAMP_OFF[] = R"(GW {"dps":{"1":false},"cid":"n1","t":1800000000})";
 
 std::string lan(const std::string& command) {
     return "lan " + command;
@@ -202,6 +203,7 @@ TEST_F(Online, TheLanCountsAlsoWhenItWasThereBeforeTheSync) {
 
 TEST_F(Commands, TakeTheShortestRoad) {
     clock_stop();
+    uni_time_set(1800000000, true);
     played.lan_list = {"PANEL", "GW"};
     const TY_CTRL_CUSTOM_DP_S quote = {3, PROP_STR, std::string(R"(a","1":true)")};
     const TY_CTRL_STD_DP_S on = {"switch_led", PROP_BOOL, true};
@@ -210,12 +212,14 @@ TEST_F(Commands, TakeTheShortestRoad) {
     EXPECT_EQ(rori_ctrl_center_send_raw_dp("PAIR", {"bytes", "AQI="}), 0);
     EXPECT_EQ(rori_ctrl_shortcut_switch_send("PAIR", true), 0);
     EXPECT_EQ(rori_ctrl_send_dev_dp_async("LAMP", "10010", {&on, 1}), 0);
-    EXPECT_THAT(played_sends(),
-                ElementsAre(R"(local {"dps":{"1":true},"devId":"PANEL"})",
-                            R"(mqtt WIFI {"dps":{"3":"a\",\"1\":true"},"devId":"WIFI"})",
-                            R"(lan GW {"dps":{"6":"AQI="},"cid":"n2"})",
-                            R"(lan GW {"dps":{"1":true,"2":true},"cid":"n2"})",
-                            R"(lan GW {"dps":{"1":true},"cid":"n1","mbid":"10010","ctype":2})"));
+    EXPECT_THAT(
+        played_sends(),
+        ElementsAre(
+            R"(local {"dps":{"1":true},"devId":"PANEL"})",
+            R"(mqtt WIFI {"dps":{"3":"a\",\"1\":true"},"devId":"WIFI"})",
+            R"(lan GW {"dps":{"6":"AQI="},"cid":"n2","t":1800000000})",
+            R"(lan GW {"dps":{"1":true,"2":true},"cid":"n2","t":1800000000})",
+            R"(lan GW {"dps":{"1":true},"cid":"n1","mbid":"10010","ctype":2,"t":1800000000})"));
     EXPECT_THAT(played_log(), Not(HasSubstr("AQI=")));  // it may be a lock's password
 
     const TY_CTRL_CUSTOM_DP_S wrong = {2, PROP_BOOL, true};
@@ -240,6 +244,7 @@ protected:
     void SetUp() override {
         SyncedMirror::SetUp();
         clock_stop();
+        uni_time_set(1800000000, true);
         played.lan_list = {"GW"};
     }
 
@@ -262,7 +267,8 @@ TEST_F(Resend, GoesThroughTheCloudOnceAfterASecond) {
     played.lan_report("GW", R"({"cid":"n1","dps":{"1":false}})");
     EXPECT_THAT(sent_within(399), IsEmpty());
     EXPECT_THAT(sent_within(1), ElementsAre(mqtt(LAMP_ON)));
-    EXPECT_THAT(sent_within(600), ElementsAre(R"(mqtt GW {"dps":{"1":true},"cid":"n2"})"));
+    EXPECT_THAT(sent_within(600),
+                ElementsAre(R"(mqtt GW {"dps":{"1":true},"cid":"n2","t":1800000000})"));
     EXPECT_THAT(sent_within(5000), IsEmpty());
 }
 
@@ -284,6 +290,14 @@ TEST_F(Resend, IsConfirmedByAnAnswerOnlyIfThatHasAllValues) {
     }
 }
 
+// A device answers raw bytes with others.
+TEST_F(Resend, OfATextIsConfirmedByAnyReportOfIt) {
+    ASSERT_EQ(rori_ctrl_center_send_raw_dp("PAIR", {"bytes", "AQI="}), 0);
+    played.lan_report("GW", R"({"cid":"n2","dps":{"6":"AAE="}})");
+    played_sends();
+    EXPECT_THAT(sent_within(5000), IsEmpty());
+}
+
 TEST_F(Resend, NeverBringsBackAnOlderValue) {
     lamp(true);
     lamp(false);
@@ -293,7 +307,8 @@ TEST_F(Resend, NeverBringsBackAnOlderValue) {
     played.lan_list = {};
     ASSERT_EQ(switch_to("PAIR", "switch_1", false), 0);
     played_sends();
-    EXPECT_THAT(sent_within(1000), ElementsAre(R"(mqtt GW {"dps":{"2":true},"cid":"n2"})"));
+    EXPECT_THAT(sent_within(1000),
+                ElementsAre(R"(mqtt GW {"dps":{"2":true},"cid":"n2","t":1800000001})"));
 }
 
 }  // namespace

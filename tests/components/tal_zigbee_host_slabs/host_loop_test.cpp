@@ -14,6 +14,7 @@
 #include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
 #include "tal_zigbee_host_slabs/loop/host_commands.h"
 #include "tal_zigbee_host_slabs/loop/host_process.h"
+#include "tal_zigbee_host_slabs/ncp/ncp_config.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
 #include "tal_zigbee_host_slabs/rori_gw_host_init.h"
 #include "temp_dir.h"
@@ -117,6 +118,14 @@ RORI_HOST_API_S played_api() {
     api.rori_host_api_get_ncp_node_id = []() -> uint16_t { return 0; };
     return api;
 }
+
+}  // namespace
+
+void ncpKeepFrames(uint16_t ms) {
+    radio.call("keep", ms);
+}
+
+namespace {
 
 class HostLoop : public testing::Test {
 protected:
@@ -238,6 +247,22 @@ TEST_F(HostLoop, ShortMessagesAndBadIdsNeverReachTheRadio) {
         EXPECT_TRUE(command.run(BYTES(need == needs.end() ? 0 : need->second)));
         command.run(BYTES(Z3_PAYLOAD_MAX, 0xFF));
     }
+}
+
+// The radio has one time for all, and may look at it only when it is over.
+TEST_F(HostLoop, AFrameThatOpensADoorShortensTheRadiosPatienceForAWhile) {
+    TY_APS_FRAME_S unlock = ON;
+    unlock.keepMs = 7500;
+    const auto after = [](int64_t ms, const TY_APS_FRAME_S& frame) {
+        pass(ms);
+        send(TO_HOST_E::send_frame, frame);
+        return calls();
+    };
+    EXPECT_THAT(after(0, ON), IsEmpty());
+    EXPECT_THAT(after(0, unlock), ElementsAre("keep 7500"));
+    EXPECT_THAT(after(7000, ON), IsEmpty());
+    EXPECT_THAT(after(1500, ON), ElementsAre("keep 0"));
+    EXPECT_THAT(after(0, ON), IsEmpty());
 }
 
 TEST_F(HostLoop, OnlyAnOpenThatWorkedHoldsOffTheNext) {

@@ -59,10 +59,11 @@ TEST(HostMessage, ACommandHasItsFixedBytes) {
 }
 
 TEST(HostMessage, PayloadsToTheHost) {
-    expect_bytes(TY_APS_FRAME_S{LAMP, 1,  2,  3,    4,     5,    6,     7,    8,  9,  10, 11,
-                                12,   13, 14, true, false, true, false, true, 15, 16, 17, {0xAB}},
-                 EUI + "0100 0200 0300 0400 0100 0500 060708090A0B0C0D0E 010000" +
-                     "00000000 01000000 00000000 00000000 01000000 0F000000 10000000 11000000 AB");
+    expect_bytes(
+        TY_APS_FRAME_S{LAMP, 1,  2,    3,      4,     5,    6,     7,    8,  9,  10, 11,    12,
+                       13,   14, true, 0x1D4C, false, true, false, true, 15, 16, 17, {0xAB}},
+        EUI + "0100 0200 0300 0400 0100 0500 060708090A0B0C0D0E 014C1D" +
+            "00000000 01000000 00000000 00000000 01000000 0F000000 10000000 11000000 AB");
     expect_bytes(Z3_ID_S{LAMP_ID}, ID + zeros(16));
     expect_bytes(Z3_FORM_S{false, true, 0x1234, -3, 15, 2},
                  "00000000 01000000 3412 FD 0F 02 000000");

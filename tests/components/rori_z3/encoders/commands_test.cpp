@@ -215,6 +215,16 @@ TEST(PlainLocks, AreToldToOpenOnlyTwice) {
     EXPECT_EQ(world.frames.size(), 3U);
 }
 
+// Each frame that waits at the radio would open the door.
+TEST(PlainLocks, ThatSleepFindOneWishToOpen) {
+    constexpr uint32_t SLEEPER = 0x01000902;
+    EXPECT_EQ(send(SLEEPER, {flag(101, 1)}), (SENT_S{"1 0101 01"}));
+    EXPECT_EQ(world.frames.back().keepMs, 7500);
+    EXPECT_EQ(send(SLEEPER, {flag(101, 1)}), SENT_S{});
+    EXPECT_EQ(send(SLEEPER, {flag(101, 0)}), (SENT_S{"1 0101 00"}));
+    EXPECT_EQ(world.frames.back().keepMs, 0);
+}
+
 TEST(EncryptedLocks, GetTheirRawDpsByTheLockService) {
     const std::string pin = "PIN=4711";
     const BYTES secret(pin.begin(), pin.end());

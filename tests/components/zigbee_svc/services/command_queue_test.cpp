@@ -36,6 +36,7 @@ protected:
             while (const auto node = queue_.take_due(now_s_ * 1000)) note(*node);
     }
     void note(const LOCK_CMD_NODE_S& node) {
+        keeps_ms_.push_back(node.keep_ms);
         sent_ += node.desc.dev_id + std::to_string(node.desc.data[0]) + '@' +
                  std::to_string(now_s_) + ' ';
         seqs_.push_back(node.seq());
@@ -45,6 +46,7 @@ protected:
     int64_t now_s_ = 0;
     std::string sent_;
     std::vector<uint16_t> seqs_;
+    std::vector<uint16_t> keeps_ms_;
 };
 INSTANTIATE_TEST_SUITE_P(Dialects, Queue, testing::Bool());
 
@@ -80,6 +82,28 @@ TEST_P(Queue, RepeatsSpacesAndReplaces) {
         EXPECT_EQ(sent_, c.sent);
         EXPECT_EQ(queue_.size(), 0U);
     }
+}
+
+// A lock that comes back finds one frame at the radio, and none of a wish that is 16 s old.
+TEST_P(Queue, WhoeverTapsAgainMakesNoFurtherFrame) {
+    for (const int tap_s : {0, 2, 4}) {
+        now_s_ = tap_s;
+        EXPECT_EQ(add(unlock("a", 1)), ADDED);
+    }
+    now_s_ = 6;
+    walk_until(40);
+    EXPECT_EQ(sent_, "a1@0 a1@9 a1@18 ");
+    EXPECT_THAT(keeps_ms_, ElementsAre(7500, 7500, 2000));
+}
+
+TEST_P(Queue, NoCodeIsMadeBehindItsDeletion) {
+    LOCK_CMD_S deletion = password("a", 2);
+    deletion.dpid = 25;
+    add(password("a", 1));
+    add(deletion);
+    add(password("b", 1));
+    walk_until(60);
+    EXPECT_EQ(sent_, "a1@0 b1@0 a1@9 b1@9 a1@18 b1@18 a2@21 a2@30 a2@39 ");
 }
 
 TEST_P(Queue, AnyNumberOfTheCommandAnswersItButOnlyFromItsDevice) {

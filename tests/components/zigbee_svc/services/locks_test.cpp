@@ -1,5 +1,6 @@
 // Sessions with locks of both dialects, from the frame on the air to the cloud.
 #include "components/zigbee_svc/services/service_world.h"
+#include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
 #include "rori_z3/command/status_query.h"
 #include "rori_z3/network/lock_timers.h"
@@ -231,7 +232,28 @@ TEST_F(Locks, ListedPasswordsArriveAndAreAcknowledged) {
     EXPECT_EQ(encrypt_sync_config(ENCRYPT_CTX_RORI), -2050);
 }
 
+// Else they would know no password that the cloud makes with the gateway's new keys.
+TEST_F(Locks, AfterAnActivationLocksGetANewDynamicKey) {
+    start_with(LOCK);
+    const auto given = [&] {
+        rori_encrypt_cloud_came();
+        settle();
+        size_t count = 0;
+        for (const TY_APS_FRAME_S& frame : frames()) {
+            if (frame.cmdId != 0x20) continue;
+            ++count;
+            says(zb_eui64_text(frame.eui64), 0x20, seal(unseal(frame.data).substr(0, 4) + "00"));
+        }
+        return count;
+    };
+    EXPECT_EQ(given(), 2U);
+    EXPECT_EQ(given(), 0U);
+    gw_cntl_update([](GW_CNTL_S& gw) { return gw.gw_ai.key = "another", 0; });
+    EXPECT_EQ(given(), 2U);
+}
+
 TEST_F(Locks, ACloudThatCameFirstIsToldAndAskedAfterTheStart) {
+    lock_salts_load(JSON_PTR(cJSON_Parse(R"({"lock_salt":"homesalt"})")).get());
     add(DEV, LOCK);
     ASSERT_EQ(subdev_sto_encrypt_write(DEV, KEY), 0);
     ASSERT_EQ(rori_encrypt_init(), 0);

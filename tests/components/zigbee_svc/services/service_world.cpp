@@ -21,6 +21,7 @@
 #include "zigbee_svc/locks/lock_keys.h"
 #include "zigbee_svc/locks/rori_encrypt.h"
 #include "zigbee_svc/reliable/reports.h"
+#include "zigbee_svc/reliable/rori_reliable.h"
 #include "zigbee_svc/zigbee_callbacks.h"
 
 namespace {
@@ -121,6 +122,7 @@ Services::Services() {
                         .get());
     rori_encrypt_subscribe();
     rori_reliable_reports_subscribe();
+    rori_reliable_subscribe();
     rori_z3_set_started(1);
 }
 
