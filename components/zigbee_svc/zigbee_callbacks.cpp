@@ -231,9 +231,11 @@ int __gw_evt_cb_reset_all_dev(const void* data) {
     const uint32_t type = *static_cast<const uint32_t*>(data);
     PR_NOTICE("__gw_evt_cb_reset type %u", type);
     const bool to_factory = type == GW_RESET_LOCAL_FACTORY || type == GW_RESET_REMOTE_FACTORY;
+    // First, for all that follows takes its time, and people pull the plug after a reset. The
+    // radio keeps the network until then.
+    if (to_factory) LOG_CALL(rori_z3_network_forget());
     const bool replacing = type == GW_RESET_REMOTE_FACTORY && prepare_replacement();
     if ((to_factory && !replacing) || type == GW_RESET_DATA_FACTORY) delete_all_devices();
-    if (to_factory) LOG_CALL(rori_z3_network_forget());
     if (to_factory || type == GW_RESET_REMOTE_UNACTIVE) LOG_CALL(rori_zigbee_delete_zig_channel());
     if (type == GW_RESET_DATA_FACTORY) rori_zigbee_reset_data_channel();
     return OPRT_OK;

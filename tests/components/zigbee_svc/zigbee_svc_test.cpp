@@ -153,7 +153,7 @@ TEST_F(ZigbeeSvc, StartsOnceWhenTheRadioIsLate) {
 TEST_F(ZigbeeSvc, Resets) {
     const TEXTS all = {"delete " + id(1), "files", "send 17", "send 6"};
     TEXTS factory = all;
-    factory.push_back("forget network");
+    factory.insert(factory.begin(), "forget network");  // before the plug is pulled
     const struct {
         uint32_t type;
         const char* reason;
@@ -169,9 +169,9 @@ TEST_F(ZigbeeSvc, Resets) {
         {3,
          "12",
          "00124b00000000aa",
-         {"mac 00124b00000000aa", "form", "send 6", "forget network"},
+         {"forget network", "mac 00124b00000000aa", "form", "send 6"},
          false},
-        {3, "12", "none", {"form", "send 6", "forget network"}, false},
+        {3, "12", "none", {"forget network", "form", "send 6"}, false},
         {4, "12", "", all, false},
     };
     zigbee_callbacks_subscribe();
@@ -207,13 +207,13 @@ TEST_F(ZigbeeSvc, AResetKeepsInStepWithASlowHost) {
         gw_event_publish(GW_EVT_RESET_STAT, &type);
         note("returned");
     });
-    EXPECT_EQ(notes_up_to("send 6").size(), 51U);
+    EXPECT_EQ(notes_up_to("send 6").size(), 52U);
     rori_zigbee_host_connect_post();
     EXPECT_THAT(notes_up_to("send 6"), Contains("send 17"));
     clock_pass(9000);
     note("answer");
     rori_zigbee_host_connect_post();
-    EXPECT_THAT(notes_up_to("returned"), ElementsAre("answer", "forget network", "returned"));
+    EXPECT_THAT(notes_up_to("returned"), ElementsAre("answer", "returned"));
 }
 
 TEST_F(ZigbeeSvc, SlotsChooseTheOperation) {
