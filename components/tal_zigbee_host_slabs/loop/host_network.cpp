@@ -52,7 +52,7 @@ struct STATE_S {
     int64_t ask_for_network_ms = HOST_NEVER_MS;
     int restores = 0;  // of a lost network, until it has been up for an hour
     int64_t restore_from_ms = 0;
-    std::optional<int64_t> up_ms;  // since the last one
+    std::optional<int64_t> up_ms;  // first since the last one: resets of the radio don't count
 
     bool mac_writable = false;
 } st;
@@ -179,6 +179,14 @@ void restore_for_recovery() {
     st.ask_radio_ms = plat_now_ms() + RETRY_MS;
 }
 
+// While a restarting radio says what it has, there is nothing to restore, and no try to count.
+bool has_lost_network() {
+    const int state = tal_zigbee_host_get_network_status(0);
+    if (state == ZB_JOINED) st.lost = false;
+    if (state != ZB_NO_NETWORK) st.restore_from_ms = plat_now_ms() + RETRY_MS;
+    return state == ZB_NO_NETWORK;
+}
+
 void restore_lost() {
     st.lost = false;
     const bool was_up = std::exchange(st.up_ms, std::nullopt).has_value();
@@ -218,7 +226,7 @@ void rori_gw_host_set_network_status(HOST_NETWORK_E status) {
     st.status = status;
     if (status != HOST_NETWORK_UP) return;
     st.lost = false;
-    st.up_ms = plat_now_ms();
+    if (!st.up_ms) st.up_ms = plat_now_ms();
 }
 
 TAL_ZG_NWK_INFO_S host_network_info() {
@@ -306,7 +314,7 @@ bool host_recovery_step() {
     const int64_t now = plat_now_ms();
     if (now >= st.ask_for_network_ms) ask_for_network();
     if (host_network_is_changing()) st.lost = false;  // the host has left on purpose
-    if (st.lost && now >= st.restore_from_ms) return restore_lost(), true;
+    if (st.lost && now >= st.restore_from_ms && has_lost_network()) return restore_lost(), true;
     if (now >= recovery_due_ms() && advance_recovery()) return restore_for_recovery(), true;
     return false;
 }

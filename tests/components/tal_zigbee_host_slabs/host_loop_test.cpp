@@ -784,7 +784,13 @@ TEST_F(HostLoop, ARadioWithoutANetworkGetsItBackUnasked) {
     EXPECT_THAT(calls(), Contains("restore 1")) << "some have heard it";
     stack(ZB_NETWORK_UP);
     pass(HOUR_MS);
+    stack(ZB_NETWORK_UP);  // after a reset of the radio
+
+    radio.state = ZB_JOINED;
+    radio.results = {{"send", ZB_NETWORK_DOWN}};
     calls();
+    send(TO_HOST_E::send_frame, ON);
+    EXPECT_THAT(calls(), IsEmpty()) << "it has its network after all";
     EXPECT_THAT(restart(), ElementsAre("restore 0"));
 }
 
