@@ -36,7 +36,7 @@ struct WALK_S {
     const WALK_S* const caller;  // whose action has triggered this rule
     RULE_EXE_S& exe = *run.exe;
     size_t index = first;
-    std::optional<std::set<DP_TARGET_S>> begun = {};  // what was commanded in front of the wait
+    std::optional<DP_VALUES> begun = {};  // what was commanded in front of the wait
     // A local scene stands once for each of its devices, and runs once.
     std::optional<SCENE_NUMBERS> first_scene = {};
     std::set<std::pair<std::string, SCENE_NUMBERS>> lan_scenes = {};
@@ -187,7 +187,7 @@ bool is_time_to_disarm(const SCENE_LINKAGE_S& rule, size_t place) {
     const std::span<const ACTION_S> actions = rule.action_set;
     const auto is_new_behind = [&actions](size_t wait) {
         const auto begun = dps_of(actions.first(wait));
-        const auto is_new = [&begun](const DP_TARGET_S& dp) { return !begun.contains(dp); };
+        const auto is_new = [&begun](const auto& dp) { return !begun.contains(dp.first); };
         return std::ranges::any_of(actions.subspan(wait), [&is_new](const ACTION_S& action) {
             const COMMANDS_S commands = commands_of(action);
             return commands.is_open || std::ranges::any_of(commands.dps, is_new);
@@ -242,9 +242,12 @@ std::optional<ACTION_S> wanted_part(const WALK_S& at, const ACTION_S& action) {
     if (!at.begun) return action;
     const COMMANDS_S commands = commands_of(action);
     if (at.run.called_off && commands.is_open) return std::nullopt;
-    return action_without(action, [&](const DP_TARGET_S& dp) {
-        if (!at.begun->contains(dp)) return at.run.called_off.has_value();
-        return commands.gives_values && rule_waits_to_give(at.run, dp);
+    return action_without(action, [&](const auto& dp) {
+        const auto begun = at.begun->find(dp.first);
+        if (begun == at.begun->end()) return at.run.called_off.has_value();
+        if (!commands.gives_values) return false;
+        const bool begins_again = at.run.called_off && dp.second == begun->second;
+        return begins_again || rule_waits_to_give(at.run, dp.first);
     });
 }
 

@@ -1,7 +1,5 @@
 #include "scene_linkage/run/commanded.h"
 
-#include <algorithm>
-
 #include "runtime/json_ptr.h"
 #include "smart_frame/dp_value.h"
 
@@ -21,7 +19,7 @@ std::string target_of(const ACTION_S& action, const cJSON* command) {
 COMMANDS_S commands_of(const ACTION_S& action) {
     if (action.type == ACT_NONE || action.type == ACT_DELAY) return {};
     if (action.type == ACT_TOGGLE || action.type == ACT_DP_STEP)
-        return {.dps = {{action.cid, action.dpid}}};
+        return {.dps = {{{action.cid, action.dpid}, {}}}};
     if (!has_text(action) || action.scene) return {.is_open = true};
 
     COMMANDS_S commands = {.gives_values = true};
@@ -29,31 +27,36 @@ COMMANDS_S commands_of(const ACTION_S& action) {
     const std::string id = target_of(action, command.get());
     const cJSON* dp = nullptr;
     cJSON_ArrayForEach(dp, cJSON_GetObjectItem(command.get(), "dps"))
-        commands.dps.push_back({id, dp_id_parse(dp->string)});
+        commands.dps.insert_or_assign({id, dp_id_parse(dp->string)}, json_text(dp));
     return commands;
 }
 
-std::set<DP_TARGET_S> dps_of(std::span<const ACTION_S> actions) {
-    std::set<DP_TARGET_S> dps;
-    for (const ACTION_S& action : actions)
-        for (DP_TARGET_S& dp : commands_of(action).dps) dps.insert(std::move(dp));
-    return dps;
+DP_VALUES dps_of(std::span<const ACTION_S> actions) {
+    DP_VALUES waited;
+    DP_VALUES latest;
+    for (const ACTION_S& action : actions) {
+        if (action.delay_ms > 0) waited.merge(latest);
+        for (const auto& [dp, value] : commands_of(action).dps) latest.insert_or_assign(dp, value);
+    }
+    waited.merge(latest);
+    return waited;
 }
 
-std::optional<ACTION_S> action_without(ACTION_S action,
-                                       const std::function<bool(const DP_TARGET_S&)>& drop) {
-    const std::vector<DP_TARGET_S> dps = commands_of(action).dps;
-    const auto dropped = std::ranges::count_if(dps, drop);
-    if (dropped == 0) return action;
-    if (size_t(dropped) == dps.size()) return std::nullopt;
+std::optional<ACTION_S> action_without(ACTION_S action, const DP_DROP& drop) {
+    const DP_VALUES dps = commands_of(action).dps;
+    DP_VALUES kept = dps;
+    std::erase_if(kept, drop);
+    if (kept.size() == dps.size()) return action;
+    if (kept.empty()) return std::nullopt;
 
     const JSON_PTR command(cJSON_Parse(action.command.c_str()));
+    const std::string id = target_of(action, command.get());
     cJSON* list = cJSON_GetObjectItem(command.get(), "dps");
-    cJSON* item = list->child;
-    for (const DP_TARGET_S& dp : dps) {
-        cJSON* next = item->next;
-        if (drop(dp)) cJSON_Delete(cJSON_DetachItemViaPointer(list, item));
-        item = next;
+    cJSON* next = nullptr;
+    for (cJSON* item = list->child; item; item = next) {
+        next = item->next;
+        if (!kept.contains({id, dp_id_parse(item->string)}))
+            cJSON_Delete(cJSON_DetachItemViaPointer(list, item));
     }
     action.command = json_text(command);
     return action;

@@ -2,11 +2,10 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <optional>
-#include <set>
 #include <span>
 #include <string>
-#include <vector>
 
 #include "scene_linkage/rule/rule.h"
 
@@ -17,15 +16,18 @@ struct DP_TARGET_S {
     auto operator<=>(const DP_TARGET_S&) const = default;
 };
 
+using DP_VALUES = std::map<DP_TARGET_S, std::string>;  // as JSON; empty: none is named
+
 struct COMMANDS_S {
-    std::vector<DP_TARGET_S> dps;
+    DP_VALUES dps;
     bool gives_values = false;  // else it changes them, as a toggle does
     bool is_open = false;       // a scene, another rule, a mode: it may command anything
 };
 COMMANDS_S commands_of(const ACTION_S& action);
 
-std::set<DP_TARGET_S> dps_of(std::span<const ACTION_S> actions);
+// What they command, each with the value that it has at the first wait behind.
+DP_VALUES dps_of(std::span<const ACTION_S> actions);
 
-// The action without the data points that `drop` names. None: nothing is left of it.
-std::optional<ACTION_S> action_without(ACTION_S action,
-                                       const std::function<bool(const DP_TARGET_S&)>& drop);
+// The action without what `drop` names. None: nothing is left of it.
+using DP_DROP = std::function<bool(const DP_VALUES::value_type& dp)>;
+std::optional<ACTION_S> action_without(ACTION_S action, const DP_DROP& drop);

@@ -120,9 +120,11 @@ void rule_index_clear(int linkage_type) {
     INDEX_S& index = index_of(linkage_type);
     PR_DEBUG("__rule_delete_all, rule_type[%d]", linkage_type);
     if (index.all.empty()) PR_DEBUG("no record now");
-    for (const RULE_EXE_PTR& exe : index.all) retire(exe);
+    for (const RULE_EXE_PTR& exe : index.all) {
+        retire(exe);
+        rule_waits_call_off(*exe);
+    }
     index = {};
-    rule_waits_drop(linkage_type);
 }
 
 RULE_EXE_S* rule_index_find(int linkage_type, const std::string& rule_id) {

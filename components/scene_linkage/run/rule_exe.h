@@ -56,7 +56,7 @@ TM_MSG_HANDLE rule_timer_start(RULE_EXE_S& exe, int64_t delay_ms,
 // Each also tells the filter of reports and the status conditions.
 void rule_index_put(const SCENE_LINKAGE_PTR& rule);  // in the place of one with its id
 bool rule_index_remove(int linkage_type, const std::string& rule_id);  // false: none
-void rule_index_clear(int linkage_type);                               // with all that waits
+void rule_index_clear(int linkage_type);
 
 RULE_EXE_S* rule_index_find(int linkage_type, const std::string& rule_id);  // null: none
 // The newest is the last. Both stay valid until the next of the changes above.

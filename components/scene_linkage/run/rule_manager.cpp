@@ -221,6 +221,10 @@ int scene_linkage_rule_delete_all(int linkage_type) {
     return post_change(linkage_type, {}, [linkage_type] { rule_index_clear(linkage_type); });
 }
 
+int scene_linkage_rule_drop_waits() {
+    return is_up() ? scene_linkage_post(rule_waits_drop) : OPRT_INVALID_PARM;
+}
+
 int scene_linkage_rule_dp_detect(std::string_view dev_id, std::string_view dps,
                                  std::string_view node_id, int linkage_type, bool is_query) {
     if (!is_up() || !linkage_type_is_valid(linkage_type)) return OPRT_INVALID_PARM;

@@ -19,6 +19,8 @@ int scene_linkage_rule_update_single(SCENE_LINKAGE_PTR rule, int linkage_type);
 int scene_linkage_rule_update_all(std::vector<SCENE_LINKAGE_PTR> rules, int linkage_type);
 int scene_linkage_rule_delete_single(std::string_view rule_id, int linkage_type);
 int scene_linkage_rule_delete_all(int linkage_type);
+// All that was called off too: the devices go to another home.
+int scene_linkage_rule_drop_waits();
 
 // A report that has passed the filter, see dp_detect.h.
 int scene_linkage_rule_dp_detect(std::string_view dev_id, std::string_view dps,

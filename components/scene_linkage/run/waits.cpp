@@ -37,7 +37,7 @@ bool will_give(const WAIT_S& wait, const DP_TARGET_S& dp) {
         return false;
     return std::ranges::any_of(actions.subspan(wait.place), [&dp](const ACTION_S& action) {
         const COMMANDS_S commands = commands_of(action);
-        return commands.gives_values && std::ranges::count(commands.dps, dp) > 0;
+        return commands.gives_values && commands.dps.contains(dp);
     });
 }
 
@@ -94,8 +94,6 @@ void rule_waits_end_alarm() {
     for (const WAIT_S& wait : hurried) actions_go_on(wait.run, wait.place);
 }
 
-void rule_waits_drop(int linkage_type) {
-    std::erase_if(waits(), [linkage_type](const WAIT_S& wait) {
-        return wait.run.exe->rule->linkage_type == linkage_type;
-    });
+void rule_waits_drop() {
+    waits().clear();
 }

@@ -2,9 +2,10 @@
 //
 // A change of the rule, or its deletion, calls off the waits of its runs; so does whoever
 // disarms or cancels the alarm with those of alarm rules. Such a run still ends what it has
-// begun: of all that stands behind the wait, only those data points are commanded that
-// were in front of it too. It does so at its time, and at once in a rule for an armed mode,
-// since whoever disarms wants silence.
+// begun, and begins nothing again: of all that stands behind the wait, only those data points
+// are commanded that were in front of it too, and only to values other than the one that they
+// had at first. It does so at its time, and at once in a rule for an armed mode, since whoever
+// disarms wants silence.
 #pragma once
 
 #include "scene_linkage/run/commanded.h"
@@ -32,4 +33,4 @@ bool rule_waits_to_give(const RULE_RUN_S& than, const DP_TARGET_S& dp);
 
 void rule_waits_call_off(const RULE_EXE_S& exe);
 void rule_waits_end_alarm();
-void rule_waits_drop(int linkage_type);
+void rule_waits_drop();

@@ -229,6 +229,7 @@ int scene_linkage_rule_type_clear(int linkage_type) {
 int scene_linkage_rule_storage_clear_all() {
     const int own = scene_linkage_rule_type_clear(LINKAGE_OWN);
     const int cluster = scene_linkage_rule_type_clear(LINKAGE_CLUSTER);
+    if (scene_linkage_rule_exe_is_init()) LOG_CALL(scene_linkage_rule_drop_waits());
     return own != 0 ? own : cluster;
 }
 

@@ -54,7 +54,7 @@ enum class RULE_UPLOAD_E { no, yes };
 void scene_linkage_rule_local_parse(int linkage_type, RULE_UPLOAD_E upload);
 
 // Both end the rules in force too, return when the disk has none, and work before the
-// init. After the first, a local parse counts again.
+// init. After the first, a local parse counts again. The second is for the end of the home.
 int scene_linkage_rule_type_clear(int linkage_type);
 int scene_linkage_rule_storage_clear_all();
 

@@ -4,6 +4,7 @@
 #include "runtime/tal_log.h"
 #include "scene_linkage/run/lan_hooks.h"
 #include "scene_linkage/run/rule_manager.h"
+#include "scene_linkage/store/rule_set.h"
 #include "smart_frame/dp_model.h"
 #include "subdev/gw_subdev.h"
 #include "svc_rori_cloud/cloud_log.h"
@@ -45,6 +46,7 @@ TEST_F(RuleActions, AChangedRuleStillEndsWhatItHasBegun) {
     const std::function<void()> changes[] = {
         [&] { put(rule("s", {}, bath, "'name':'bath'")); },
         [] { EXPECT_EQ(scene_linkage_rule_delete_single("s", LINKAGE_OWN), 0); },
+        [] { EXPECT_EQ(scene_linkage_rule_type_clear(LINKAGE_OWN), 0); },
     };
     for (const auto& change : changes) {
         EXPECT_THAT(run_actions(bath), ElementsAre(LIT));
@@ -56,7 +58,7 @@ TEST_F(RuleActions, AChangedRuleStillEndsWhatItHasBegun) {
         EXPECT_THAT(take_notes("scene"), IsEmpty());
     }
     run_actions(bath);
-    ASSERT_EQ(scene_linkage_rule_delete_all(LINKAGE_OWN), 0);
+    ASSERT_EQ(scene_linkage_rule_storage_clear_all(), 0);
     pass(10'000, 1000);
     EXPECT_THAT(commands(), IsEmpty());
 }

@@ -65,6 +65,32 @@ TEST_F(AlarmRules, TheSirenSoundsItsTimeAtEachAlarmAndADisarmEndsIt) {
     EXPECT_THAT(commands(), IsEmpty());
 }
 
+TEST_F(AlarmRules, ADisarmStartsNoSirenAgain) {
+    const struct {
+        const char* what;
+        TEXTS pauses;
+        testing::Matcher<TEXTS> then;
+    } cases[] = {
+        {"told twice", {wait(9), LIGHT_ON}, IsEmpty()},
+        {"with a pause", {wait(9), LIGHT_OFF, wait(9), LIGHT_ON}, ElementsAre(DARK)},
+        {"ends off",
+         {wait(9), LIGHT_OFF, wait(9), LIGHT_ON, wait(9), LIGHT_OFF},
+         ElementsAre(DARK, DARK)},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        TEXTS actions = {LIGHT_ON};
+        actions.insert(actions.end(), c.pauses.begin(), c.pauses.end());
+        put(rule("thief", {DOOR_OPENS, ARMED}, actions, ALARM));
+        report("a", "{'1':false}");
+        arm("1");
+        pass(2000, 1000);
+        EXPECT_THAT(open_door(2000), ElementsAre(LIT));
+        arm("0");
+        EXPECT_THAT(commands(), c.then);
+    }
+}
+
 TEST_F(AlarmRules, TheTimeToDisarmIsOneForAllRules) {
     put(rule("siren", {DOOR_OPENS, ARMED}, {wait(5), LIGHT_ON}, ALARM));
     put(rule("lamps", {when("a", "'$dp2','==',true"), ARMED}, {wait(9), set("c", "{'1':true}")},
