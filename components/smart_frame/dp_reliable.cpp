@@ -124,10 +124,9 @@ void check_device(DEV_CNTL_S& dev, const SF_SUBDEV_OPS_S& ops) {
 
 // Compares a member of a command's "dps" with the last command for its DP. The device's mutex
 // is held meanwhile.
-bool ask_last(DEV_CNTL_S& dev, const cJSON* json,
-              bool (*question)(const DP_CNTL_S& dp, bool is_same, int64_t since_ms),
-              int64_t since_ms = 0) {
-    const DP_CNTL_S* dp = dev.find(dp_id_parse(json->string));
+using LAST_QUESTION = bool (*)(DP_CNTL_S& dp, bool is_same, int64_t since_ms);
+bool ask_last(DEV_CNTL_S& dev, const cJSON* json, LAST_QUESTION question, int64_t since_ms = 0) {
+    DP_CNTL_S* dp = dev.find(dp_id_parse(json->string));
     OBJ_DP_S value;
     if (!dp || dp->dp_desc.type != T_OBJ || dp_value_from_json(*dp->schema, json, value) != 0)
         return false;
@@ -136,12 +135,27 @@ bool ask_last(DEV_CNTL_S& dev, const cJSON* json,
 }
 
 // A value that has never been told can't be missed: the device may have no such state.
-bool was_given_up(const DP_CNTL_S& dp, bool is_same, int64_t) {
+bool was_given_up(DP_CNTL_S& dp, bool is_same, int64_t) {
     return is_same && dp.given_up && dp.pv_stat != PV_NONE;
 }
 
-bool was_overruled(const DP_CNTL_S& dp, bool is_same, int64_t since_ms) {
+bool was_overruled(DP_CNTL_S& dp, bool is_same, int64_t since_ms) {
     return !is_same && dp.was_set && dp.set_ms > since_ms;
+}
+
+// Never ends the questions.
+bool take_back(DP_CNTL_S& dp, bool is_same, int64_t) {
+    if (is_same && dp.reliable) end(dp, true);
+    return false;
+}
+
+bool ask_any(const cJSON* cmd, LAST_QUESTION question, int64_t since_ms = 0) {
+    const auto dev = get_dev_cntl(json_string(cmd, "cid"));
+    const cJSON* dps = dev ? cJSON_GetObjectItem(cmd, "dps") : nullptr;
+    const cJSON* dp = nullptr;
+    cJSON_ArrayForEach(dp, dps)
+        if (ask_last(*dev, dp, question, since_ms)) return true;
+    return false;
 }
 
 void tick() {
@@ -229,12 +243,13 @@ JSON_PTR dp_reliable_missed(const cJSON* cmd) {
 }
 
 bool dp_reliable_is_overruled(const cJSON* cmd, int64_t since_ms) {
-    const auto dev = get_dev_cntl(json_string(cmd, "cid"));
-    const cJSON* dps = dev ? cJSON_GetObjectItem(cmd, "dps") : nullptr;
-    const cJSON* dp = nullptr;
-    cJSON_ArrayForEach(dp, dps)
-        if (ask_last(*dev, dp, was_overruled, since_ms)) return true;
-    return false;
+    return ask_any(cmd, was_overruled, since_ms);
+}
+
+void dp_reliable_take_back(JSON_PTR cmd) {
+    const std::shared_ptr<cJSON> held(std::move(cmd));
+    const int ret = sf_subdev_cmd_schedule([held] { (void)ask_any(held.get(), take_back); });
+    if (ret != 0) PR_ERR("sf_subdev_cmd_schedule err:%d", ret);
 }
 
 void dp_reliable_check() {

@@ -46,6 +46,10 @@ JSON_PTR dp_reliable_missed(const cJSON* cmd);
 // Whether a command after that time has told one of its DPs something else. Call from any thread.
 bool dp_reliable_is_overruled(const cJSON* cmd, int64_t since_ms);
 
+// Nobody wants such a command any more: it isn't repeated, unless a newer one has told the DP
+// something else. Comes behind the commands that were given before. Call from any thread.
+void dp_reliable_take_back(JSON_PTR cmd);
+
 // Looks after the commands that wait: as long as there are any, every 200 ms on
 // "wq_subdev_cmd". Behind the commands, it repeats none that has not gone out yet.
 void dp_reliable_check();

@@ -313,6 +313,17 @@ void actions_make_good(const RULE_EXE_S& exe) {
     }
 }
 
+// Not what the rule ends with.
+void actions_take_back(const RULE_EXE_S& exe) {
+    const DP_VALUES begun = dps_of(exe.rule->action_set);
+    const auto is_end = [&begun](const auto& dp) { return begun.at(dp.first) != dp.second; };
+    for (const ACTION_S& action : exe.rule->action_set) {
+        if (action.type != ACT_DP_ISSUE || action.scene) continue;
+        if (const auto first = action_without(action, is_end))
+            dp_reliable_take_back(JSON_PTR(cJSON_Parse(first->command.c_str())));
+    }
+}
+
 void actions_go_on(const RULE_RUN_S& run, size_t place) {
     PR_DEBUG("delay_action_set.action_set:%s. index:%d.", run.exe->name(), int(place));
     RULE_RUN_S rest = run;

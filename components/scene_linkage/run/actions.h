@@ -13,4 +13,6 @@ int action_set_execute(RULE_EXE_S& exe);
 bool actions_are_overruled(const RULE_EXE_S& exe, int64_t since_ms);
 // Sends once more what the devices have missed of the last run, but opens no door.
 void actions_make_good(const RULE_EXE_S& exe);
+// Whoever disarms wants no siren that starts late, because it has missed the first command.
+void actions_take_back(const RULE_EXE_S& exe);
 void actions_go_on(const RULE_RUN_S& run, size_t place);  // behind that wait

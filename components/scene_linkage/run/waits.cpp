@@ -84,6 +84,10 @@ void rule_waits_call_off(const RULE_EXE_S& exe) {
 }
 
 void rule_waits_end_alarm() {
+    for (const int type : {LINKAGE_OWN, LINKAGE_CLUSTER})
+        for (const RULE_EXE_PTR& exe : rule_index_all(type))
+            if (exe->rule->ruleType == RULE_TYPE_ALARM && alarm_rule_asks_for_mode(*exe))
+                actions_take_back(*exe);
     std::list<WAIT_S> hurried;
     for (auto wait = waits().begin(); wait != waits().end();) {
         const auto next = std::next(wait);

@@ -4,8 +4,11 @@
 #include "home_security/home_security.h"
 #include "home_security/lan_security.h"
 #include "home_security/needs.h"
+#include "runtime/plat_clock.h"
 #include "runtime/uni_time.h"
 #include "scene_linkage/scene_linkage_base.h"
+#include "smart_frame/dp_command.h"
+#include "smart_frame/dp_reliable.h"
 #include "test_clock.h"
 
 namespace {
@@ -88,6 +91,22 @@ TEST_F(AlarmRules, ADisarmStartsNoSirenAgain) {
         EXPECT_THAT(open_door(2000), ElementsAre(LIT));
         arm("0");
         EXPECT_THAT(commands(), c.then);
+    }
+}
+
+TEST_F(AlarmRules, ASirenThatMissedItsCommandStartsNoMoreBehindADisarm) {
+    put(rule("thief", {DOOR_OPENS, ARMED}, {LIGHT_ON, wait(9), LIGHT_OFF}, ALARM));
+    const auto siren = get_dev_cntl("b");
+    for (const bool on : {true, false}) {
+        arm("1");
+        std::unique_lock lock(siren->mtx);
+        const OBJ_DP_S value = dp_make(1, PROP_BOOL, on);
+        dp_reliable_mark(*siren, *siren->find(1), value, true, plat_now_ms());
+        lock.unlock();
+        arm("0");
+        EXPECT_EQ(sf_subdev_cmd_flush(), 0);
+        lock.lock();
+        EXPECT_EQ(siren->find(1)->reliable, !on);  // an "off" still has to arrive
     }
 }
 
