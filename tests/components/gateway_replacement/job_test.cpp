@@ -1,5 +1,6 @@
 // The jobs that replace a device: on one gateway, on A, and on B.
 #include "gateway_replacement/device/device_entries.h"
+#include "gateway_replacement/device/job_groups.h"
 #include "group_scene/group_scene.h"
 #include "runtime/event_bus.h"
 #include "runtime/plat_clock.h"
@@ -168,6 +169,11 @@ TEST_F(Job, MovesGroupsAndTakesBackWhatItHasAdded) {
         job_step(SAME + "save_local_data", 8, R"("message":{"action":1,"groupIds":"10001,3"},)");
         EXPECT_THAT(world()->group_calls, ElementsAre("del by index a003 10001", "del a003 3"));
         EXPECT_THAT(members_of(3), IsEmpty());
+
+        job_step(SAME + "save_local_data", 9, R"("message":{"action":0,"groupIds":"10001"},)");
+        EXPECT_TRUE(job_groups_are_pending());
+        (void)ty_publish_event("dev.reset.gw", nullptr);
+        EXPECT_FALSE(job_groups_are_pending()) << "the next home may have a group of that number";
     });
 }
 

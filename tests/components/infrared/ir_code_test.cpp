@@ -66,11 +66,11 @@ TEST(Fastlz, UnpacksWholeBlocksOnly) {
             << size;
     }
 
-    const auto size_of = [](const std::string& hex) {
-        const auto out = fastlz_decompress(uni_ascs_to_hex(hex), 2048);
+    const auto size_of = [](const std::string& hex, size_t max_bytes = 2048) {
+        const auto out = fastlz_decompress(uni_ascs_to_hex(hex), max_bytes);
         return out ? int(out->size()) : -1;
     };
-    EXPECT_EQ(size_of("2055"), -1);
+    EXPECT_EQ(size_of("4055"), -1);
     EXPECT_EQ(size_of("00552000"), 4);
     EXPECT_EQ(size_of("00552001"), -1);
     std::string many = "0055";
@@ -78,6 +78,15 @@ TEST(Fastlz, UnpacksWholeBlocksOnly) {
     EXPECT_EQ(size_of(many + "E7BE38"), 2048);
     EXPECT_EQ(size_of(many + "E7BE39"), -1);
     EXPECT_EQ(size_of(many + "E0BF00"), -1);
+
+    EXPECT_EQ(size_of("2055E0FF0500"), 1 + 7 + 255 + 5 + 2) << "level 2: the length goes on";
+    EXPECT_EQ(size_of("0055E0FF0500"), -1);
+    std::string far = "2055E0";  // 9190 bytes
+    for (int i = 0; i < 36; i++) far += "FF";
+    far += "00003FFF";  // from 8192 bytes back and more
+    EXPECT_EQ(size_of(far + "03E6", 10'000), 9193);
+    EXPECT_EQ(size_of(far + "03E7", 10'000), -1);
+    EXPECT_EQ(size_of(far + "03", 10'000), -1);
 }
 
 TEST(IrCode, SurvivesSpoiltInput) {

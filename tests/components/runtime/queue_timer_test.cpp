@@ -71,6 +71,16 @@ TEST_F(QueueTimerTest, AStopUndoesARunThatWaits) {
     EXPECT_EQ(runs_after(0), 0);
 }
 
+TEST_F(QueueTimerTest, ANewStartPutsOffARunThatWaits) {
+    hold_queue();
+    timer.start(100);
+    clock_pass(100);
+    timer.start(300);
+    released.set_value();
+    EXPECT_EQ(runs_after(299), 0);
+    EXPECT_EQ(runs_after(1), 1);
+}
+
 TEST_F(QueueTimerTest, RunsLateWhenItsQueueIsFull) {
     hold_queue();
     ASSERT_EQ(tal_workqueue_schedule(queue, [] {}), 0);

@@ -13,6 +13,7 @@
 #include "subdev/services/subdev_data_cache.h"
 #include "subdev/services/subdev_meta.h"
 #include "subdev/subdev_ext_api.h"
+#include "subdev/subdev_worker.h"
 #include "test_clock.h"
 
 using testing::ElementsAre;
@@ -102,6 +103,29 @@ TEST_F(Subdev, TheDelayQueueHoldsUpNobodyElse) {
     settle();
     released->set_value();
     EXPECT_TRUE(eventually([] { return take_notes() == TEXTS{"report"}; }));
+}
+
+TEST_F(Subdev, AWorkerAsksOnceMoreWhenItsTurnHasCome) {
+    std::promise<void> released;
+    ASSERT_EQ(subdev_base_temp_add([until = released.get_future().share()] { until.wait(); }), 0);
+    std::atomic<int> asked = 0, passes = 0;
+    std::atomic<bool> cloud_is_away = false;
+    const auto wait = [&]() -> SUBDEV_DELAY {
+        const bool put_off = cloud_is_away;
+        ++asked;
+        return put_off ? SUBDEV_DELAY(1000) : std::nullopt;
+    };
+    // Never destroyed: its timer may still be in use.
+    auto* worker = new SubdevWorker(wait, [&]() -> SUBDEV_DELAY { return ++passes, std::nullopt; });
+    ASSERT_EQ(worker->start(1), 0);
+    clock_pass(1);
+    ASSERT_TRUE(eventually([&] { return asked == 1; }));
+    cloud_is_away = true;
+    released.set_value();
+    ASSERT_TRUE(eventually([&] { return asked == 2; }));
+    EXPECT_EQ(passes, 0);
+    cloud_is_away = false;
+    EXPECT_TRUE(clock_pass_until([&] { return passes == 1; }, 1000));
 }
 
 TEST_F(Subdev, MetasAndDebugTextsAreEscaped) {

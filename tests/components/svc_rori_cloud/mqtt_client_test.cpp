@@ -180,12 +180,18 @@ TEST_F(MqttClientTest, ComesBackSoonAfterALossNowAndThen) {
     client.wake();
     ASSERT_TRUE(seen(MQTT_STATE_E::UP).wait(1));
 
+    ASSERT_EQ(cloud_.broker_restart(), 0);  // which ends the session at once
+    ASSERT_TRUE(seen(MQTT_STATE_E::DOWN).wait(1));
+    EXPECT_FALSE(seen(MQTT_STATE_E::UP).wait(2, 2500)) << "a short session shortens no wait";
+    client.wake();
+    ASSERT_TRUE(seen(MQTT_STATE_E::UP).wait(2));
+
     skipped_ms += 5'000;  // while it is up
     const int before = seen(MQTT_STATE_E::FAILED).count();
     cloud_.broker_stop();
     ASSERT_TRUE(seen(MQTT_STATE_E::FAILED).wait(before + 1));
     ASSERT_EQ(cloud_.broker_restart(), 0);
-    EXPECT_TRUE(seen(MQTT_STATE_E::UP).wait(2));
+    EXPECT_TRUE(seen(MQTT_STATE_E::UP).wait(3));
 }
 
 // Nothing tells that the network is dead but the silence. Several clients, since
