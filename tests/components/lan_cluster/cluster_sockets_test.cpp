@@ -265,7 +265,10 @@ TEST_F(Sockets, NothingButANewKeyMakesAnOldMessageNewAgain) {
     peer_->message(OWN_KEY, "IN", 9, "recorded before the exchange");
     peer_->message(key, "IN", 3, "open");
     peer_->message(key, "IN", 4, "shut");
-    EXPECT_THAT(notes(2), ElementsAre("gw9:open", "gw9:shut"));
+    peer_->message(key, "IN", 3, "open");
+    peer_->message(key, "IN", 4, "shut");
+    peer_->message(key, "IN", 5, "lock");
+    EXPECT_THAT(notes(3), ElementsAre("gw9:open", "gw9:shut", "gw9:lock"));
 }
 
 TEST_F(Sockets, RequestsAreAnsweredAndTextsFillADatagramAtMost) {
