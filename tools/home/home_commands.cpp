@@ -110,6 +110,16 @@ void wait_for_zigbee_after(Home& home, COMMAND_S& row) {
     };
 }
 
+// These go to many. A pipe is faster than any person, and would send them while the frames
+// of the start and the pairing still fill the radio; they would wait in the gateway then, for
+// longer than the prompt waits to show what they do.
+void wait_for_room_before(Home& home, COMMAND_S& row) {
+    row.run = [&home, run = row.run](const WORDS& args, std::ostream& out) {
+        while (home.radio.state().busy) tal_system_sleep(BUSY_POLL_MS);
+        run(args, out);
+    };
+}
+
 TOPIC_S site_commands(Home& home) {
     const auto pair = [&home](const WORDS& args, const INSTALLER_PAIRING_S& tool,
                               std::ostream& out) {
@@ -120,22 +130,15 @@ TOPIC_S site_commands(Home& home) {
                                [&home] { return home.gateway.wait_log(SITE_CONVERTED); }});
 }
 
-// A scene is a broadcast, which nobody repeats. A pipe is faster than any person, and
-// would send it while those of the start and the pairing still fill the radio.
 TOPICS app_commands(Home& home) {
     TOPICS topics = cloud_commands(home.cloud);
     if (home.form() == HOME_CLUSTER) return topics;
-    for (TOPIC_S& topic : topics) {
+    for (TOPIC_S& topic : topics)
         for (COMMAND_S& row : topic.commands)
             if (row.name == "replace" || row.name == "gateway recover")
                 wait_for_zigbee_after(home, row);
-        const auto row = std::ranges::find(topic.commands, "scene run", &COMMAND_S::name);
-        if (row == topic.commands.end()) continue;
-        row->run = [&home, run = row->run](const WORDS& args, std::ostream& out) {
-            while (home.radio.state().busy) tal_system_sleep(BUSY_POLL_MS);
-            run(args, out);
-        };
-    }
+            else if (row.name == "scene run" || row.name == "group set")
+                wait_for_room_before(home, row);
     return topics;
 }
 

@@ -339,6 +339,12 @@ uint8_t send_unicast(CALL_S& c) {
 // The sender hears it too.
 uint8_t send_to_many(CALL_S& c, const MESSAGE_S& message, uint16_t to, uint8_t sent_as,
                      uint8_t heard_as) {
+    if (const uint8_t status = check_message(c, message)) return status;
+    if (chip_is_busy(c.session)) return BUSY;
+    std::deque<int64_t>& sent_ms = c.session.broadcast_ms;
+    if (sent_ms.size() == BROADCASTS_MAX) sent_ms.pop_front();
+    sent_ms.push_back(plat_now_ms());
+
     c.out.u8(c.air.aps_sequence = message.sequence);
     c.session.counters[BROADCASTS_SENT]++;
     ByteWriter aps;
@@ -353,11 +359,6 @@ uint8_t send_broadcast(CALL_S& c) {
     constexpr uint8_t BROADCAST = 6, OWN_BROADCAST = 5;
     const uint16_t to = c.in.le16();
     const MESSAGE_S message = read_message(c, RADIO_TO_E::all, 1);
-    if (const uint8_t status = check_message(c, message)) return status;
-    if (chip_is_busy(c.session)) return BUSY;
-    std::deque<int64_t>& sent_ms = c.session.broadcast_ms;
-    if (sent_ms.size() == BROADCASTS_MAX) sent_ms.pop_front();
-    sent_ms.push_back(plat_now_ms());
     return send_to_many(c, message, to, BROADCAST, OWN_BROADCAST);
 }
 
@@ -365,7 +366,6 @@ uint8_t send_multicast(CALL_S& c) {
     constexpr uint8_t MULTICAST = 3, OWN_MULTICAST = 3;
     constexpr uint16_t ALL_AWAKE = 0xFFFD;
     const MESSAGE_S message = read_message(c, RADIO_TO_E::group, 2);
-    if (const uint8_t status = check_message(c, message)) return status;
     return send_to_many(c, message, ALL_AWAKE, MULTICAST, OWN_MULTICAST);
 }
 

@@ -12,6 +12,7 @@
 #include "tal_zigbee_host_slabs/loop/host_network.h"
 #include "tal_zigbee_host_slabs/loop/host_radio.h"
 #include "tal_zigbee_host_slabs/loop/host_reports.h"
+#include "tal_zigbee_host_slabs/loop/host_send.h"
 #include "tal_zigbee_host_slabs/loop/host_state.h"
 
 namespace {
@@ -85,6 +86,7 @@ void rori_gw_host_process_poll() {
     if (host_recovery_step()) return;  // the radio is about to be reset
     host_backup_step();
     overflow_step();
+    host_late_frames_step();
 
     const int64_t now = plat_now_ms();
     TY_Z3_MSG_S msg;
@@ -105,8 +107,9 @@ void rori_gw_host_process_drop_frames() {
 }
 
 HOST_WAIT_S rori_gw_host_process_wait() {
-    const int64_t due_ms = std::min(
-        {host_network_due_ms(), host_backup_due_ms(), host_radio_due_ms(), overflow_due_ms()});
+    const int64_t due_ms =
+        std::min({host_network_due_ms(), host_backup_due_ms(), host_radio_due_ms(),
+                  overflow_due_ms(), host_late_frames_due_ms()});
     const int64_t from_ms = messages_from_ms();
     if (plat_now_ms() >= from_ms) return {st.fd, taken().empty() ? due_ms : 0};
     return {-1, std::min(due_ms, from_ms)};

@@ -9,6 +9,7 @@
 #include "tal_zigbee_host_slabs/loop/host_incoming.h"
 #include "tal_zigbee_host_slabs/loop/host_network.h"
 #include "tal_zigbee_host_slabs/loop/host_state.h"
+#include "tal_zigbee_host_slabs/loop/late_frames.h"
 #include "tal_zigbee_host_slabs/ncp/ncp_config.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
 #include "tal_zigbee_host_slabs/zcl_attribute.h"
@@ -18,6 +19,7 @@ namespace {
 constexpr size_t FRAME_MAX = 255;  // with its header
 constexpr int REJOIN_QUIET_S = 3;
 constexpr int64_t BRIEF_OVER_MS = 8000;
+constexpr int64_t LATE_GAP_MS = 300;  // each router repeats a frame to many
 constexpr uint16_t ALL_NODES = 0xFFFF;
 constexpr uint8_t ZCL_UINT8 = 0x20;
 
@@ -27,6 +29,8 @@ constexpr int FLOW_BAD_LENGTH = -12817;
 constexpr int FLOW_REJOINING = -12818;
 
 constexpr int RADIO_CONGESTED[] = {0x18, 0x22, ZB_NETWORK_BUSY};
+
+int64_t late_from_ms = 0;  // the next one that waits may go
 
 constexpr uint8_t CONTROL_CLUSTER = 0x01;
 constexpr uint8_t CONTROL_MAKER = 0x04;
@@ -114,11 +118,20 @@ int send_zdo(const TY_APS_FRAME_S& frame) {
     return tal_zigbee_host_send_zdo(0, frame);
 }
 
-int send_zcl(const TY_APS_FRAME_S& frame) {
+bool is_congested(int status) {
+    return std::ranges::count(RADIO_CONGESTED, status) > 0;
+}
+
+int give_to_radio(const TY_APS_FRAME_S& frame) {
     choose_keeping(frame);
     const int status = tal_zigbee_host_send_zcl(0, frame);
-    if (std::ranges::count(RADIO_CONGESTED, status) > 0) host_state().overflow = true;
     if (status == ZB_NETWORK_DOWN) host_network_lost();
+    return status;
+}
+
+int send_zcl(const TY_APS_FRAME_S& frame) {
+    const int status = give_to_radio(frame);
+    if (is_congested(status)) host_state().overflow = true;
     return status;
 }
 
@@ -176,14 +189,33 @@ int slabs_cmd_aps_handle(std::span<const uint8_t> payload) {
         return REFUSED;
     }
     trace(frame, 0);
+    const bool may_wait = is_to_many(frame) && frame.cmdType != Z3_CMD_ZDO;
+    if (may_wait && late_frames_any()) return late_frames_add(frame), 0;
 
     TY_APS_FRAME_S out;
     const int ret = rori_gw_host_aps_frame_decode(frame, out);
     if (frame.clusterId != 0) PR_DEBUG("eui:%s, cmdType:%x.", id.c_str(), frame.cmdType);
     if (ret != 0) return ret == UNKNOWN_TYPE ? 2 : REFUSED;
     // The send logs its status; the device layer sees a failure by the missing report.
-    (void)(out.cmdType == Z3_CMD_ZDO ? send_zdo(out) : send_zcl(out));
+    const int status = out.cmdType == Z3_CMD_ZDO ? send_zdo(out) : send_zcl(out);
+    if (!may_wait)
+        late_frames_passed_by(frame);
+    else if (is_congested(status))
+        late_frames_add(frame);
     return 0;
+}
+
+void host_late_frames_step() {
+    if (plat_now_ms() < host_late_frames_due_ms()) return;
+    late_from_ms = plat_now_ms() + LATE_GAP_MS;
+    late_frames_try([](const TY_APS_FRAME_S& frame) {
+        TY_APS_FRAME_S out;  // its device may have left the network meanwhile
+        return rori_gw_host_aps_frame_decode(frame, out) != 0 || !is_congested(give_to_radio(out));
+    });
+}
+
+int64_t host_late_frames_due_ms() {
+    return late_frames_any() && !host_recovery_running() ? late_from_ms : HOST_NEVER_MS;
 }
 
 int rori_gw_host_aps_frame_decode(const TY_APS_FRAME_S& frame, TY_APS_FRAME_S& out) {

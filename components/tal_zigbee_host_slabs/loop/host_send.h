@@ -1,9 +1,10 @@
 // Every ZCL and ZDO frame on its way to the radio: finding the node, and the header.
 //
-// Nothing is queued or repeated here. A frame is dropped while the network is
-// being restored and while its device is rejoining. A congested radio pauses the
-// device layer's messages, and one without a network starts the restore
-// (host_network.h). Host thread only.
+// A frame is dropped while the network is being restored and while its device is
+// rejoining. A congested radio pauses the device layer's messages, and what it has
+// refused to send to many waits for room (late_frames.h); nothing else is queued or
+// repeated here. One without a network starts the restore (host_network.h). Host
+// thread only.
 #pragma once
 
 #include <cstdint>
@@ -15,6 +16,9 @@
 // A TY_APS_FRAME_S of the device layer. 0: handed to the radio, or dropped during a
 // recovery; 2: unknown cmdType; 255: refused.
 int slabs_cmd_aps_handle(std::span<const uint8_t> payload);
+
+void host_late_frames_step();  // sends one that waits, if the radio has room
+int64_t host_late_frames_due_ms();
 
 // `out` is what the radio gets: addressed, with the ZCL header in `data`.
 // 0; 254: unknown cmdType; 255: no such node.

@@ -5,6 +5,7 @@
 #include <deque>
 
 #include "host_bytes.h"
+#include "runtime/hex_text.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_time.h"
 #include "tal_zigbee_host_slabs/files/host_paths.h"
@@ -432,6 +433,55 @@ TEST_F(HostLoop, CongestionPausesMessages) {
     EXPECT_EQ(radio.frames.size(), 1U);
     pass(1);
     EXPECT_EQ(radio.frames.size(), 2U);
+}
+
+TEST_F(HostLoop, WhatIsToldToGroupsWaitsForRoom) {
+    const auto to = [](uint16_t group, uint16_t cluster, uint8_t cmd,
+                       const std::string& data = "") {
+        TY_APS_FRAME_S frame = ON;
+        frame.sendMode = group ? Z3_SEND_GROUP : Z3_SEND_UNICAST;
+        frame.groupId = group, frame.clusterId = cluster, frame.cmdId = cmd;
+        frame.data = bytes_from(data);
+        return host_msg(TO_HOST_E::send_frame, frame);
+    };
+    constexpr uint16_t ON_OFF = 0x0006, LEVEL = 0x0008, DPS = 0xEF00;
+    const struct {
+        const char* what;
+        std::deque<TY_Z3_MSG_S> told;
+        TEXTS sent;  // once there is room: the group, and the frame behind its number
+        int refusal = ZB_NETWORK_BUSY;
+        int64_t busy_ms = 5000;
+    } cases[] = {
+        {"a slider, then off",
+         {to(7, LEVEL, 0, "10"), to(7, LEVEL, 0, "20"), to(7, ON_OFF, 1), to(7, ON_OFF, 0)},
+         {"7 0020", "7 00"}},
+        {"each group and each toggle",
+         {to(7, ON_OFF, 1), to(9, ON_OFF, 0), to(9, ON_OFF, 2), to(9, ON_OFF, 2)},
+         {"7 01", "9 00", "9 02", "9 02"}},
+        {"data points, numbered or not",
+         {to(7, DPS, 0, "0001 01010001 01"), to(7, DPS, 0, "02010001 01"),
+          to(7, DPS, 0, "0002 01010001 00"), to(7, DPS, 0, "02010001 00")},
+         {"7 0000020101000100", "7 000201000100"}},
+        {"one lamp's off is the last word, but no gate opens twice",
+         {to(7, ON_OFF, 1), to(0, ON_OFF, 0), to(9, ON_OFF, 0), to(0, ON_OFF, 1)},
+         {"7 01", "0 00", "9 00"}},
+        {"too long", {to(7, ON_OFF, 0)}, {}, ZB_NETWORK_BUSY, 10'100},
+        {"refused for good", {to(7, ON_OFF, 0)}, {}, 0x74},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        radio.results["send"] = c.refusal;
+        waiting = c.told;
+        pass(c.busy_ms);
+        radio.results.clear();
+        radio.frames.clear();
+        pass(3000);
+        TEXTS sent;
+        for (const TY_APS_FRAME_S& frame : radio.frames)
+            sent.push_back(std::to_string(frame.groupId) + ' ' +
+                           lower_hex(std::span(frame.data).subspan(2)));
+        EXPECT_EQ(sent, c.sent);
+    }
 }
 
 TEST_F(HostLoop, FramesDoNotWaitForADeadRadio) {
