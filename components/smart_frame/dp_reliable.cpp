@@ -1,5 +1,7 @@
 #include "smart_frame/dp_reliable.h"
 
+#include <map>
+#include <mutex>
 #include <vector>
 
 #include "runtime/json_ptr.h"
@@ -24,6 +26,9 @@ constexpr int64_t STARTING_MS = 5000;
 struct STATE_S {
     std::atomic<bool> pending = false;  // some device has a command that waits for a check
     TIMER_ID timer = 0;                 // of that check; set once, before the first command
+
+    std::mutex mtx;                                       // a leaf; guards what follows
+    std::map<std::string, uint32_t, std::less<>> orders;  // by device
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -180,7 +185,18 @@ void dp_reliable_mark(DEV_CNTL_S& dev, DP_CNTL_S& dp, const OBJ_DP_S& value, boo
     check_later();
 }
 
+uint32_t dp_reliable_orders(std::string_view dev_id) {
+    STATE_S& st = state();
+    const std::lock_guard lock(st.mtx);
+    const auto it = st.orders.find(dev_id);
+    return it == st.orders.end() ? 0 : it->second;
+}
+
 void dp_reliable_supersede(DEV_CNTL_S& dev, const DP_SET& dpids) {
+    {
+        const std::lock_guard lock(state().mtx);
+        ++state().orders[dev.id];
+    }
     for (DP_CNTL_S& dp : dev.dps) {
         if (dpids[dp.dp_desc.id]) dp.given_up = false;
         if (dp.reliable && (dpids[dp.dp_desc.id] || dp.pv_stat == PV_NONE)) end(dp, true);

@@ -29,6 +29,10 @@ void dp_reliable_mark(DEV_CNTL_S& dev, DP_CNTL_S& dp, const OBJ_DP_S& value, boo
 void dp_reliable_supersede(DEV_CNTL_S& dev, const DP_SET& dpids);
 void dp_reliable_supersede(std::string_view dev_id, const DP_SET& dpids);
 
+// How often that has happened to the device, so that others see whether it has got a
+// command since. Call from any thread.
+uint32_t dp_reliable_orders(std::string_view dev_id);
+
 // The device was just powered on, perhaps because somebody wants it on: what it was told
 // before is not repeated. The last 5 s are, since it may have missed them while it started.
 void dp_reliable_restarted(std::string_view dev_id);

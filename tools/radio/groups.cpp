@@ -128,6 +128,7 @@ RADIO_BYTES present_fields(RADIO_NODE_S& node, uint8_t endpoint) {
     };
     add(RADIO_ON, ByteWriter().le(number(RADIO_ON), 1));
     add(RADIO_LEVEL, ByteWriter().le(number(RADIO_LEVEL), 1));
+    add(RADIO_POSITION, ByteWriter().le(number(RADIO_POSITION), 1));
     ByteWriter colour;  // x, y, hue in 16 bits, saturation, the colour loop, temperature
     colour.fill(5).le(number(RADIO_HUE), 1).le(number(RADIO_SATURATION), 1).fill(4);
     add(RADIO_HUE, colour.le(number(RADIO_MIREDS), 2));
@@ -167,8 +168,9 @@ void apply_fields(RADIO_NODE_S& node, uint8_t endpoint, std::span<const uint8_t>
             records.bytes(values.rest());
         else if (cluster == RADIO_HUE.cluster)
             apply_colour(node, endpoint, values);
-        else if (values.left() && (cluster == RADIO_ON.cluster || cluster == RADIO_LEVEL.cluster))
-            device_store(node, {cluster, 0x0000, endpoint}, values.u8());
+        for (const RADIO_ATTR_S& at : {RADIO_ON, RADIO_LEVEL, RADIO_POSITION})
+            if (values.left() && cluster == at.cluster)
+                device_store(node, radio_on_endpoint(at, endpoint), values.u8());
     }
     dp_cluster_tell(node, dp_cluster_store(node, endpoint, records.view()));
 }

@@ -92,6 +92,7 @@ int rori_z3_dev_data_down(std::string_view dev_id, const Z3_CMD_S& cmd) {
     TY_APS_FRAME_S frame = {
         .noApsRetry = cmd.obj && !is_group, .seqNum = ++command_seq, .traceLink = 1};
     if (is_group && !set_group(cmd, frame)) return OPRT_INVALID_PARM;
+    if (cmd.is_scene() && cmd.obj) rori_z3_sce_told(dev_id, cmd.obj->dps);
     if (rori_z3_lua_data_down(dev_id, cmd) == 0) {
         PR_DEBUG("devDataDown send by lua success. %s", uni_printable(dev_id).c_str());
         return 0;

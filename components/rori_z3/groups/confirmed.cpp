@@ -1,11 +1,15 @@
 #include "rori_z3/groups/confirmed.h"
 
+#include <algorithm>
 #include <mutex>
 
+#include "group_scene/group_scene.h"
+#include "group_scene/group_scene_cmd.h"
 #include "rori_z3/clusters.h"
 #include "rori_z3/command/endpoints.h"
 #include "rori_z3/decoders/group_file.h"
 #include "rori_z3/encoders/scene_panels.h"
+#include "rori_z3/groups/arrival.h"
 #include "rori_z3/groups/awaited.h"
 #include "rori_z3/groups/frames.h"
 #include "rori_z3/groups/light_family.h"
@@ -149,15 +153,52 @@ int join_booked(const TARGET_S& t) {
     return ret;
 }
 
+int store_scenes(const DEV_IF_S& dev, const TARGET_S& t, const Z3_SCENE_DEV_S& booked) {
+    for (const uint8_t endpoint : booked.endpoints)
+        if (const int ret = store_scene(dev, t, endpoint, booked)) return ret;
+    return 0;
+}
+
+bool is_in_scene(const TARGET_S& t) {
+    std::string member;
+    for (size_t i = 0; rori_iot_get_one_dev_by_group_scene(t.group, t.scene, i, member) == 0; ++i)
+        if (member == t.dev_id) return true;
+    return false;
+}
+
+// Others are told the values themselves.
+bool stores_what_it_shows(const DEV_IF_S& dev, const Z3_SCENE_DEV_S& booked) {
+    return std::ranges::any_of(booked.endpoints, [&](uint8_t endpoint) {
+        return rori_z3_sce_add_command(dev.uddd, endpoint, booked) == SCENES_STORE;
+    });
+}
+
+// Else the scene would keep how far a curtain had come.
+void store_again_when_there(const TARGET_S& t, const Z3_SCENE_DEV_S& booked, const Z3_WAY_S& way) {
+    constexpr uint32_t LOOK_S = 1;
+    const auto look = [=] {
+        const Z3_ARRIVAL_E arrival = rori_z3_way_look(way);
+        if (arrival == Z3_ARRIVAL_E::moving) return store_again_when_there(t, booked, way);
+        const DEV_IF_PTR dev = rori_z3_dev_find(t.dev_id);
+        if (arrival == Z3_ARRIVAL_E::over || !dev || !is_in_scene(t)) return;
+        const Turn turn;
+        (void)store_scenes(*dev, t, booked);  // logged
+    };
+    LOG_CALL(group_scene_cmd_queue(look, LOOK_S));
+}
+
 int store_booked(const TARGET_S& t) {
     const std::optional<Z3_SCENE_DEV_S> booked = booked_of(t.dev_id);
     rori_z3_sce_dev_del(t.dev_id);  // what is booked from now on is the next scene's
     if (!booked) return OPRT_NOT_FOUND;
     const DEV_IF_PTR dev = rori_z3_dev_find(t.dev_id);
     if (!dev) return OPRT_COM_ERROR;
-    for (const uint8_t endpoint : booked->endpoints)
-        if (const int ret = store_scene(*dev, t, endpoint, *booked)) return ret;
-    return 0;
+    const Z3_WAY_S way = rori_z3_way_begin(t.dev_id, booked->told);
+    const int ret = store_scenes(*dev, t, *booked);
+    if (ret == 0 && stores_what_it_shows(*dev, *booked) &&
+        rori_z3_way_look(way) == Z3_ARRIVAL_E::moving)
+        store_again_when_there(t, *booked, way);
+    return ret;
 }
 
 // Dimmer switches want to be told gang by gang.

@@ -69,6 +69,15 @@ int __update_sce_list(std::string_view dev_id, std::span<const uint8_t> endpoint
     });
 }
 
+void rori_z3_sce_told(std::string_view dev_id, std::span<const OBJ_DP_S> dps) {
+    (void)book(dev_id, [&](Z3_SCENE_DEV_S& dev) {  // logged
+        for (const OBJ_DP_S& dp : dps) {
+            std::erase_if(dev.told, [&](const OBJ_DP_S& old) { return old.dpid == dp.dpid; });
+            dev.told.push_back(dp);
+        }
+    });
+}
+
 int rori_z3_sce_obj_dp_add(std::string_view dev_id, const OBJ_DP_S& dp) {
     if (dp.type >= PROP_STRUCT) {
         PR_ERR("data type error：%d.", dp.type);

@@ -25,12 +25,15 @@ struct Z3_SCENE_DEV_S {
     std::vector<uint8_t> endpoints;  // each once, and 8 at most
     std::vector<COPY_S> objects;     // the newest last
     std::vector<COPY_S> raws;        // the newest first
+    std::vector<OBJ_DP_S> told;      // what the device is to show, each DP once
 };
 
 int __update_sce_list(std::string_view dev_id, std::span<const uint8_t> endpoints);  // -2: no id
 inline int __update_sce_list(std::string_view dev_id, uint8_t endpoint) {
     return __update_sce_list(dev_id, {&endpoint, 1});
 }
+
+void rori_z3_sce_told(std::string_view dev_id, std::span<const OBJ_DP_S> dps);
 
 // A copy replaces the one of the same DP. -4: a struct or an array; -2: too long.
 int rori_z3_sce_obj_dp_add(std::string_view dev_id, const OBJ_DP_S& dp);

@@ -3,14 +3,18 @@
 
 #include "components/rori_z3/commands/command_world.h"
 #include "group_scene/group_scene.h"
+#include "group_scene/group_scene_cmd.h"
 #include "rori_z3/groups/confirmed.h"
 #include "rori_z3/groups/frames.h"
 #include "rori_z3/groups/membership.h"
 #include "rori_z3/groups/scene_list.h"
+#include "rori_z3/report/dp_report.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_codec.h"
 #include "smart_frame/dp_command.h"
+#include "smart_frame/dp_reliable.h"
 #include "subdev/subdev_events.h"
+#include "tests/eventually.h"
 
 namespace {
 
@@ -314,6 +318,49 @@ TEST_F(Scenes, BookingsEndAfter30SecondsButNotDuringAnOperation) {
     book({3});
     EXPECT_THAT(__get_sce_dev_ep(DEV).value().endpoints, ElementsAre(3))
         << "the others were abandoned";
+}
+
+TEST_F(Scenes, AreStoredOnceMoreWhenASlowDeviceIsThere) {
+    ASSERT_EQ(group_scene_serve_init(dir_.path()), 0);
+    const auto tells = [](int32_t value) {
+        const OBJ_DP_S dp = number(4, value);
+        EXPECT_EQ(rori_z3_dev_report_obj_dp(DEV, {&dp, 1}, NONE_QUERY_TYPE), 0);
+    };
+    const struct {
+        const char* what;
+        std::function<void()> then;
+        int again_s;  // 90: never
+    } cases[] = {
+        {"it arrives, but for a little", [&] { tells(50), tells(99); }, 1},
+        {"it is stopped on its way", [&] { tells(50); }, 15},
+        {"it tells nothing", [] {}, 60},
+        {"it is told something else", [&] { dp_reliable_supersede(DEV, DP_SET()), tells(100); },
+         90},
+        {"it leaves the scene", [&] { group_scene_del_store("1001", false, DEV), tells(100); }, 90},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        add(DEV, 0x200);
+        tells(0);
+        ASSERT_EQ(command({number(4, 100)}, DTT_SCT_SCENE), 0);
+        book({1});
+        clock_pass(500);
+        out();
+        EXPECT_EQ(gw_adapter_sce_add(DEV, "1001", "3"), 0);
+        group_scene_query_list_reset(DEV, 4);
+        ASSERT_EQ(scene_add_store("1001", "3", DEV), 0);
+        const auto stores = [] { return std::ranges::count(out(), "0005:04 ep1 E90303"); };
+        EXPECT_EQ(stores(), 1);
+
+        clock_pass(100);
+        c.then();
+        int passed_s = 0;
+        while (stores() == 0 && ++passed_s < 90) {
+            clock_pass(1000);
+            wait_behind([](auto work) { return group_scene_cmd_queue(work); });
+        }
+        EXPECT_EQ(passed_s, c.again_s);
+    }
 }
 
 TEST_F(Scenes, APanelLearnsItsButtons) {
