@@ -64,6 +64,12 @@ constexpr DP_S DPS[] = {
     {"oe0cpnjg", 4, "temperature", "rw", PER_MILLE},
     {"oe0cpnjg", 5, "colour", "rw", TEXT},
 
+    // ... and any maker's relay.
+    {"dkkymuf0", 1, "switch", "rw", BOOL},
+
+    {"homesiren0000001", 13, "alarm", "rw", BOOL},
+    {"homesiren0000001", 20, "tamper", "ro", BOOL},
+
     {"homedps000000001", 1, "switch", "rw", BOOL},
     {"homedps000000001", 2, "value", "rw", R"({"type":"value","min":-1000,"max":1000,"scale":0})"},
     {"homedps000000001", 3, "text", "rw", TEXT},
@@ -152,6 +158,8 @@ constexpr SCREEN_S SCREENS[] = {
      R"("1":"switch_led","2":"work_mode","3":"bright_value_v2","4":"temp_value_v2",)"
      R"("5":"colour_data_v2","6":"scene_data_v2")",
      "1", R"("5":"dj_v2_color_alg","6":"dj_v2_scene_alg")"},
+    {"dkkymuf0", "kg", R"("1":"switch_1")", "1"},
+    {"homesiren0000001", "sgbj", R"("13":"alarm_switch","20":"temper_alarm")"},
     {"homedps000000001", "kg",
      R"("1":"switch_1","2":"value","3":"text","4":"speed","5":"flags","6":"bytes")", "1"},
     {"homeblind0000001", "cl",

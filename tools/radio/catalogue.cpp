@@ -1,6 +1,7 @@
 #include "tools/radio/catalogue.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "runtime/bytes.h"
 #include "tools/radio/role.h"
@@ -10,7 +11,8 @@ namespace {
 constexpr uint16_t BASIC = 0x0000, POWER = 0x0001, IDENTIFY = 0x0003, GROUPS = 0x0004,
                    SCENES = 0x0005, ON_OFF = 0x0006, LEVEL = 0x0008, OTA = 0x0019, COLOUR = 0x0300,
                    TEMPERATURE = 0x0402, HUMIDITY = 0x0405, ZONE = 0x0500, METERING = 0x0702,
-                   ELECTRICAL = 0x0B04, COVERING = 0x0102, THERMOSTAT = 0x0201, FAN = 0x0202;
+                   ELECTRICAL = 0x0B04, COVERING = 0x0102, THERMOSTAT = 0x0201, FAN = 0x0202,
+                   GREEN_POWER = 0x0021, WARNING = 0x0502;
 constexpr uint8_t NO_DATA = 0x00, BOOL = 0x10, MAP8 = 0x18, MAP16 = 0x19, U8 = 0x20, U16 = 0x21,
                   U48 = 0x25, S16 = 0x29, ENUM8 = 0x30, ENUM16 = 0x31, OCTETS = 0x41, TEXT = 0x42,
                   EUI = 0xF0;
@@ -140,6 +142,20 @@ std::vector<RADIO_DEVICE_S> make_catalogue() {
          "TS0305",
          MAINS,
          {{1, 0x0301, {ON_OFF, THERMOSTAT, FAN}}}},
+        {"relay", "Home Lights", "REL1", MAINS, {{1, 0x0100, {ON_OFF}}}},
+        {"bare",
+         "Home Lights",
+         "RGBW2",
+         MAINS,
+         {{1, 0x010D, {ON_OFF, LEVEL, COLOUR}}},
+         {{{BASIC, 0x0001}, NO_DATA, {}}}},
+        {"proxy",
+         "Home Lights",
+         "RGBW3",
+         MAINS,
+         {{242, 0x0061, {}, {GREEN_POWER}, RADIO_GREEN_POWER_PROFILE},
+          {1, 0x010D, {ON_OFF, LEVEL, COLOUR}}}},
+        {"siren", "_TZ18_homesiren0000001", "TS0219", MAINS, {{1, 0x0403, {ZONE, WARNING}}}},
         lock("lock", "_TZC3_homelock00000001", "TY0A01"),
         lock("fingerlock", "_TZ43_homefinger000001", "TY0A02"),
         lock("authlock", "_TZ432_homeauth00000001", "TY0A01", RADIO_AUTH_LOCK),
@@ -219,17 +235,23 @@ std::optional<RADIO_DEVICE_S> radio_kind(std::string_view kind) {
 }
 
 RADIO_DEVICE_S radio_complete(RADIO_DEVICE_S row) {
-    if (row.endpoints.empty()) return row;
-    if (!row.sleepy)
-        for (auto& endpoint : row.endpoints) put_in_front(endpoint.servers, {GROUPS, SCENES});
-    put_in_front(row.endpoints[0].servers, {BASIC, IDENTIFY});
-    put_in_front(row.endpoints[0].clients, {OTA});
+    bool is_first = true;
+    for (auto& endpoint : row.endpoints) {
+        if (endpoint.profile == RADIO_GREEN_POWER_PROFILE) continue;
+        if (!row.sleepy) put_in_front(endpoint.servers, {GROUPS, SCENES});
+        if (!std::exchange(is_first, false)) continue;
+        put_in_front(endpoint.servers, {BASIC, IDENTIFY});
+        put_in_front(endpoint.clients, {OTA});
+    }
 
     for (RADIO_VALUE_S& own : row.attributes)
         if (own.at.cluster == RADIO_DP_CLUSTER) own.reported = false;  // DPs have their own frames
     for (const RADIO_VALUE_S& usual : usual_values(row))
         if (!std::ranges::count(row.attributes, usual.at, &RADIO_VALUE_S::at))
             row.attributes.push_back(usual);
+    std::erase_if(row.attributes, [](const RADIO_VALUE_S& value) {
+        return value.type == NO_DATA && value.at.cluster != RADIO_DP_CLUSTER;
+    });
     return row;
 }
 

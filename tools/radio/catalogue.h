@@ -2,8 +2,8 @@
 //
 // A row names clusters, and each brings its usual attributes. Every device has
 // Basic, Identify and the OTA client on its first endpoint, and a mains device
-// Groups and Scenes on each. A maker whose name begins with "_TZ" has habits of
-// its own, see device.h.
+// Groups and Scenes on each, but for the endpoint of a Green Power proxy. A maker
+// whose name begins with "_TZ" has habits of its own, see device.h.
 #pragma once
 
 #include <compare>
@@ -20,6 +20,8 @@ constexpr uint16_t RADIO_DP_CLUSTER = 0xEF00;
 
 // The devices' maker code, and the type of the images that they take.
 constexpr uint16_t RADIO_MAKER_CODE = 0x1002, RADIO_IMAGE_TYPE = 0x1602;
+
+constexpr uint16_t RADIO_GREEN_POWER_PROFILE = 0xA1E0;
 
 struct RADIO_ATTR_S {
     uint16_t cluster = 0;
@@ -59,9 +61,10 @@ struct RADIO_DEVICE_S {
     std::string model{};
     bool sleepy = false;
     std::vector<RADIO_ENDPOINT_S> endpoints{};
-    std::vector<RADIO_VALUE_S> attributes{};  // beside the usual ones, or in their place
-    RADIO_BYTES link_key{};                   // 16 bytes; none: the standard's well-known key
-    RADIO_BYTES install_code{};               // with its CRC; gives the link key
+    // Beside the usual ones, or in their place. Without a type: the device lacks it.
+    std::vector<RADIO_VALUE_S> attributes{};
+    RADIO_BYTES link_key{};      // 16 bytes; none: the standard's well-known key
+    RADIO_BYTES install_code{};  // with its CRC; gives the link key
     RADIO_GREEN_POWER_S green_power{};
     std::string role{};  // see role.h
 };

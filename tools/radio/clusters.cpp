@@ -106,10 +106,24 @@ RADIO_ZCL_E on_countdown(RADIO_CALL_S& call) {
     return ok;
 }
 
+// A slow device goes in four equal steps, the first one at once.
+void move_to(RADIO_NODE_S& node, RADIO_ATTR_S at, uint8_t goal, int steps = 4) {
+    RadioTimeline& time = node.air->time;
+    time.cancel(node.move_timers[at]);
+    if (node.step_ms == 0) steps = 1;
+    const auto from = int(device_number(node, at));
+    device_store(node, at, uint64_t(from + (goal - from) / steps));
+    if (steps == 1) return;
+    node.move_timers[at] = time.after(node.step_ms, [&node, at, goal, steps] {
+        move_to(node, at, goal, steps - 1);
+        device_report(node);
+    });
+}
+
 RADIO_ZCL_E on_level(RADIO_CALL_S& call) {
     constexpr uint8_t WITH_ON_OFF = 0x04;
     const uint8_t level = std::clamp(call.in.u8(), LEVEL_MIN, BYTE_MAX);
-    device_store(call.node, call.at(RADIO_LEVEL.id), level);
+    move_to(call.node, call.at(RADIO_LEVEL.id), level);
     if (call.frame.command() == WITH_ON_OFF) switch_to(call.node, call.endpoint, level > LEVEL_MIN);
     return ok;
 }
@@ -154,15 +168,18 @@ RADIO_ZCL_E on_covering(RADIO_CALL_S& call) {
     constexpr uint8_t CLOSE = 0x01, STOP = 0x02;
     const uint8_t command = call.frame.command();
     device_store(call.node, call.at(COVERING_CONTROL), command == STOP ? 1 : 2 * command);
-    if (command != STOP)
-        device_store(call.node, call.at(RADIO_POSITION.id), command == CLOSE ? 100 : 0);
+    const RADIO_ATTR_S position = call.at(RADIO_POSITION.id);
+    if (command == STOP)
+        call.node.air->time.cancel(call.node.move_timers[position]);
+    else
+        move_to(call.node, position, command == CLOSE ? 100 : 0);
     return ok;
 }
 
 RADIO_ZCL_E on_position(RADIO_CALL_S& call) {
     const uint8_t percent = call.in.u8();
     if (percent > 100) return invalid_value;
-    device_store(call.node, call.at(RADIO_POSITION.id), percent);
+    move_to(call.node, call.at(RADIO_POSITION.id), percent);
     return ok;
 }
 
@@ -217,7 +234,10 @@ constexpr RADIO_CLUSTER_COMMAND_S COMMANDS[] = {
 }  // namespace
 
 RADIO_ATTR_S radio_basic(const RADIO_NODE_S& node, uint16_t id) {
-    return {RADIO_BASIC, id, node.endpoints.empty() ? uint8_t(1) : node.endpoints[0].number};
+    for (const RADIO_ENDPOINT_S& endpoint : node.endpoints)
+        if (std::ranges::count(endpoint.servers, RADIO_BASIC))
+            return {RADIO_BASIC, id, endpoint.number};
+    return {RADIO_BASIC, id};
 }
 
 std::span<const RADIO_CLUSTER_COMMAND_S> cluster_commands() {

@@ -1,5 +1,6 @@
 // The commands that change a simulated device's attributes: Basic, Identify,
-// On/Off, Level, Covering, Colour and the IAS zone. A move takes no time.
+// On/Off, Level, Covering, Colour and the IAS zone. A move takes no time, unless
+// the device is slow (step_ms).
 #pragma once
 
 #include "tools/radio/zcl.h"
@@ -14,7 +15,7 @@ constexpr RADIO_ATTR_S radio_on_endpoint(RADIO_ATTR_S at, uint8_t endpoint) {
     at.endpoint = endpoint;
     return at;
 }
-RADIO_ATTR_S radio_basic(const RADIO_NODE_S& node, uint16_t id);  // on the first endpoint
+RADIO_ATTR_S radio_basic(const RADIO_NODE_S& node, uint16_t id);  // on the endpoint that has it
 
 std::span<const RADIO_CLUSTER_COMMAND_S> cluster_commands();
 void cluster_before_read(RADIO_NODE_S& node, RADIO_ATTR_S at);

@@ -85,6 +85,7 @@ void mark_told(RADIO_SLOT_S& slot, int64_t now) {
 }
 
 void send_to_bindings(RADIO_NODE_S& node, RADIO_FRAME_S frame) {
+    if (node.unbound) return;
     const auto bound = [&](const RADIO_BINDING_S& binding, const RADIO_EUI& to) {
         return binding.endpoint == frame.endpoint && binding.cluster == frame.cluster &&
                binding.to == to;
@@ -97,6 +98,11 @@ void send_to_bindings(RADIO_NODE_S& node, RADIO_FRAME_S frame) {
         frame.group = binding.group;
         if (bound(binding, {})) air_send(node, frame);
     }
+}
+
+RADIO_BYTES other_value(RADIO_BYTES bytes) {
+    if (!bytes.empty()) bytes[0] ^= 1;
+    return bytes;
 }
 
 bool fits_type(const RADIO_NODE_S& node, const RADIO_VALUE_S& value,
@@ -174,9 +180,7 @@ int device_press(RADIO_NODE_S& node, uint8_t endpoint) {
         at.endpoint = endpoint;
         const RADIO_SLOT_S* slot = device_slot(node, at);
         if (!slot || slot->value.bytes.empty()) continue;
-        RADIO_BYTES other = slot->value.bytes;
-        other[0] ^= 1;
-        return device_set(node, at, other);
+        return device_set(node, at, other_value(slot->value.bytes));
     }
     return OPRT_NOT_FOUND;
 }
@@ -185,6 +189,7 @@ int device_set(RADIO_NODE_S& node, RADIO_ATTR_S at, std::span<const uint8_t> val
     RADIO_SLOT_S* slot = device_slot(node, at);
     if (!slot) return OPRT_NOT_FOUND;
     if (!fits_type(node, slot->value, value)) return OPRT_INVALID_PARM;
+    if (node.counts_anew) node.zcl_sequence = 0;
     device_store(node, *slot, value);
     if (at.cluster == RADIO_DP_CLUSTER) {
         dp_cluster_tell(node, {slot});
@@ -283,8 +288,12 @@ void device_report(RADIO_NODE_S& node) {
     std::map<RADIO_ATTR_S, ByteWriter> reports;
     for (auto& [at, slot] : node.slots) {
         if (due_ms(slot) <= now) {
-            ByteWriter& records = reports[{at.cluster, 0, at.endpoint, at.maker}];
-            records.le16(at.id).u8(slot.value.type).bytes(slot.value.bytes);
+            const auto add = [&](uint16_t maker, const RADIO_BYTES& bytes) {
+                ByteWriter& records = reports[{at.cluster, 0, at.endpoint, maker}];
+                records.le16(at.id).u8(slot.value.type).bytes(bytes);
+            };
+            add(at.maker, slot.value.bytes);
+            if (node.own_code && !at.maker) add(node.own_code, other_value(slot.value.bytes));
             mark_told(slot, now);
         }
         next_ms = std::min(next_ms, due_ms(slot));

@@ -101,6 +101,7 @@ struct RADIO_NODE_S : RADIO_DEVICE_STATE_S {
     RADIO_TALK_S talk;
     RADIO_TIMER key_timer, report_timer, identify_timer;
     std::map<uint8_t, RADIO_TIMER> off_timers;  // by endpoint
+    std::map<RADIO_ATTR_S, RADIO_TIMER> move_timers;
 
     // For tests.
     bool silent = false;
@@ -109,6 +110,10 @@ struct RADIO_NODE_S : RADIO_DEVICE_STATE_S {
     int answers_to_drop = 0;
     int64_t fetch_ms = 7000;  // how often it fetches its frames; 0: only when it sends
     uint8_t key_status = 0x34;
+    int step_ms = 0;           // 0: a move takes no time
+    bool counts_anew = false;  // with each thing that it tells of itself
+    bool unbound = false;      // it takes no bindings, and reports nothing
+    uint16_t own_code = 0;     // under which it reports other values with the same numbers
     std::function<bool(const RADIO_FRAME_S&)> handler;
     std::deque<RADIO_FRAME_S> inbox;
 };

@@ -64,6 +64,11 @@ void change_pan(const FAULT_CALL_S& c) {
     air.callback(ON_STACK_STATUS, {PAN_ID_CHANGED});
 }
 
+void unbind(const FAULT_CALL_S& c) {
+    c.node->unbound = c.on();
+    if (c.on()) c.node->bindings.clear();
+}
+
 struct FAULT_S {
     std::string_view name;
     cJSON_bool (*fits)(const cJSON* value);
@@ -90,6 +95,10 @@ constexpr FAULT_S FAULTS[] = {
     {"drop", is_count, [](C c) { c.node->frames_to_drop = c.number(); }, true},
     {"drop_answers", is_count, [](C c) { c.node->answers_to_drop = c.number(); }, true},
     {"fetch_ms", is_count, [](C c) { c.node->fetch_ms = c.number(); }, true},
+    {"step_ms", is_count, [](C c) { c.node->step_ms = c.number(); }, true},
+    {"counts_anew", cJSON_IsBool, [](C c) { c.node->counts_anew = c.on(); }, true},
+    {"unbound", cJSON_IsBool, unbind, true},
+    {"own_code", is_count, [](C c) { c.node->own_code = uint16_t(c.number()); }, true},
     {"lose_child", is_count, [](C c) { bridge_lose_child(*c.node, uint16_t(c.number())); }, true},
 };
 

@@ -106,6 +106,11 @@ public:
     //   {"device":D,"drop_answers":N}  ... or the next N that it sends there are lost
     //   {"device":D,"fetch_ms":N}      how often it fetches its frames; 0: when it is touched
     //   {"device":D,"lose_child":N}    a bridge deletes the child with this address
+    //   {"device":D,"step_ms":N}       brightness and position move in four steps, N ms apart
+    //   {"device":D,"counts_anew":true}  its frames' numbers begin anew with each event
+    //   {"device":D,"unbound":true}    it loses its bindings and takes none, so it reports nothing
+    //   {"device":D,"own_code":CODE}   each report is followed by one under this maker's code,
+    //                                  with the same attribute numbers and other values
     int fault(std::string_view json);
 
     // Whole OTA files whose one element has `size` bytes; a firmware has 11 at least.

@@ -8,7 +8,7 @@ namespace {
 
 constexpr uint16_t RESPONSE = 0x8000, DEVICE_ANNOUNCE = 0x0013;
 constexpr uint8_t NOT_FOUND = 0x81, INVALID_ENDPOINT = 0x82, NOT_ACTIVE = 0x83,
-                  NOT_SUPPORTED = 0x84, NO_ENTRY = 0x88;
+                  NOT_SUPPORTED = 0x84, NO_ENTRY = 0x88, TABLE_FULL = 0x8C;
 constexpr size_t LQI_PAGE = 3;
 constexpr int64_t LQI_MS = 300;  // until a relay answers
 
@@ -78,6 +78,7 @@ RADIO_BYTES on_binding(RADIO_NODE_S& node, ByteReader& in) {
     if (!in.ok()) return {};
     if (source != node.eui) return {NOT_SUPPORTED};
     if (!find_endpoint(node, binding.endpoint)) return {INVALID_ENDPOINT};
+    if (ADD && node.unbound) return {TABLE_FULL};
     const bool known = std::erase(node.bindings, binding);
     if (ADD) node.bindings.push_back(binding);
     return {ADD || known ? uint8_t(0) : NO_ENTRY};

@@ -59,6 +59,8 @@ TEST_F(RadioDevices, AnswerTheInterview) {
          "18 01 0401 0D01 01 07 0000 0300 0400 0500 0600 0800 0003 01 1900"},
         {"module", "_TZ40_homedps000000001", "TS0001", "01", "01 01",
          "14 01 0401 0001 01 05 0000 0300 0400 0500 00EF 01 1900"},
+        {"proxy", "Home Lights", "RGBW3", "01", "02 F2 01",
+         "18 01 0401 0D01 01 07 0000 0300 0400 0500 0600 0800 0003 01 1900"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.kind);
@@ -160,11 +162,41 @@ TEST_F(RadioDevices, HaveTheirMakersHabits) {
     EXPECT_EQ(radio_.get(plug, {0x0006, 0x0000}), bin("00"));
 }
 
+TEST_F(RadioDevices, HaveTheHabitsOfRealOnes) {
+    const std::string lamp = join("colour");
+    for (const uint16_t cluster : {0x0006, 0x0008}) bind(lamp, cluster);
+    ASSERT_EQ(radio_.fault(R"({"device":"colour1","step_ms":100,"own_code":4660})"), 0);
+    talk(lamp, {{0x0008,
+                 "11 01 00 0A 0000",
+                 {"0008 01 18 01 0A 0000 20 C1", "0008 01 1C 3412 02 0A 0000 20 C0"}}});
+    clock_pass(150);
+    talk(lamp, {{0x0008,
+                 "11 02 00 FE 0000",
+                 {"0008 01 18 03 0A 0000 20 84", "0008 01 1C 3412 04 0A 0000 20 85",
+                  "0008 01 18 05 0A 0000 20 A2", "0008 01 1C 3412 06 0A 0000 20 A3"}}});
+    for (int step = 0; step < 3; step++) {
+        clock_pass(100);
+        EXPECT_EQ(heard().size(), 2u);
+    }
+    EXPECT_EQ(radio_.get(lamp, {0x0008, 0}), bin("FE"));
+
+    ASSERT_EQ(radio_.fault(R"({"device":"colour1","own_code":0,"counts_anew":true})"), 0);
+    for (const char* told : {"0006 01 18 01 0A 0000 10 01", "0006 01 18 01 0A 0000 10 00"}) {
+        radio_.press(lamp);
+        EXPECT_EQ(heard(), hexes({told}));
+    }
+    ASSERT_EQ(radio_.fault(R"({"device":"colour1","unbound":true})"), 0);
+    talk(lamp,
+         {{0x0021, "01" + eui(lamp) + "01 0600 03" + command(0x26) + "01", {"8021 00 01 8C"}, 0}});
+    radio_.press(lamp);
+    EXPECT_EQ(heard(), HEXES{});
+}
+
 TEST_F(RadioDevices, ABulbHasItsMakersNumbers) {
     const std::string bulb = join("bulb");
     talk(bulb, {{0x0006, "11 01 F0 05000000", {"0006 01 18 01 0A 0000 10 01 0140 21 0500"}},
                 {0x0300, "11 02 E0 2C01", {"0300 01 18 02 0A 00E0 21 2C01"}},
-                {0x0300, "10 03 06 00 0700 21 0000 AA00 0100", {"0300 01 18 03 07 8D 00 0700"}},
+                {0x0300, "10 03 06 00 0700 21 0000 AA00 0100", {"0300 01 18 03 07 86 00 0700"}},
                 {0x0300,
                  "10 04 00 02F1",
                  {"0300 01 18 04 01 02F1 00 41 0C 01 00 000000000000 E803 2C01"}}});
