@@ -15,6 +15,7 @@
 #include "subdev/mirror/mirror_rule.h"
 #include "subdev/mirror/mirror_table.h"
 #include "subdev/needs.h"
+#include "subdev/subdev_worker.h"
 
 namespace {
 
@@ -22,9 +23,12 @@ constexpr int64_t ECHO_MS = 10'000;
 // Short, since a member that had the value already sends no echo.
 constexpr int64_t MEMBER_ECHO_MS = 1000;
 
+void follow_rested();
+
 struct STATE_S {
     std::mutex mtx;  // guards every MirrorEcho of the table, and:
     uint64_t changes = 0;
+    SubdevTimer rest{follow_rested};
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -210,7 +214,10 @@ void follow(const SEEN_S& seen) {
     const std::optional<uint64_t> number =
         seen.point ? seen.point->echo->see(value, seen.news, seen.rounds, now_ms, st.changes)
                    : ++st.changes;
-    if (!number) return;
+    if (!number) {
+        if (const auto rests_ms = seen.point->echo->rests_at_ms()) st.rest.by(*rests_ms);
+        return;
+    }
     for (const MIRROR_POINT_S* member : seen.members) {
         (void)member->echo->give(*number);  // it hears the frame whatever its number
         member->echo->note_sent(value, *number, now_ms, MEMBER_ECHO_MS);
@@ -218,6 +225,25 @@ void follow(const SEEN_S& seen) {
     const std::vector<OUTCOME_S> outcomes = hand_over(orders, *number, now_ms);
     lock.unlock();
     log(outcomes);
+}
+
+void follow_rested() {
+    STATE_S& st = state();
+    const auto table = mirror_table_get();
+    for (const auto& [id, points] : *table) {
+        for (const auto& [dpid, point] : points) {
+            std::unique_lock lock(st.mtx);
+            const auto rest = point.echo->take_rest(plat_now_ms());
+            if (const auto rests_ms = point.echo->rests_at_ms()) st.rest.by(*rests_ms);
+            lock.unlock();
+            if (!rest) continue;
+            const auto orders = orders_for(point, {dpid, rest->value});
+            lock.lock();
+            const auto outcomes = hand_over(orders, rest->number, plat_now_ms());
+            lock.unlock();
+            log(outcomes);
+        }
+    }
 }
 
 // --- the hooks

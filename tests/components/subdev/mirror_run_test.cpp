@@ -16,7 +16,9 @@
 #include "subdev/cloud/subdev_bind.h"
 #include "subdev/mirror/mirror_rule.h"
 #include "subdev/mirror/mirror_table.h"
+#include "subdev/subdev_worker.h"
 #include "test_clock.h"
+#include "tests/eventually.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -278,17 +280,31 @@ protected:
         for (int i = 0; i < 2; ++i) EXPECT_EQ(sf_subdev_cmd_flush(), 0);  // a group's sets off more
         clock_pass(100);
         std::unique_lock lock(mtx_);
-        const bool silent = on_air_.empty();
+        const bool silent = on_air_.empty() && ways_.empty();
         while (!on_air_.empty() && on_air_.front().due_ms <= plat_now_ms()) {
             const FRAME_S frame = on_air_.front();
             on_air_.pop_front();
             lock.unlock();
             const int rounding = dpid_ != LEVEL ? 1 : frame.id == "a" ? 3 : 4;
             const int value = frame.value / rounding * rounding;
-            if (!frame.to_group || has_[frame.id] != value) set(frame.id, value);
+            if (moves_)
+                ways_[frame.id] = {value, 4};
+            else if (!frame.to_group || has_[frame.id] != value)
+                set(frame.id, value);
             lock.lock();
         }
+        lock.unlock();
+        move();
         return silent;
+    }
+
+    // Each number is told twice: unasked, and in answer to a read.
+    void move() {
+        for (auto& [id, way] : ways_) {
+            set(id, has_[id] + (way.goal - has_[id]) / way.steps--);
+            report(id, dp_make(dpid_, PROP_VALUE, has_[id]), 1);
+        }
+        std::erase_if(ways_, [](const auto& way) { return way.second.steps == 0; });
     }
 
     // And every echo is forgotten.
@@ -303,6 +319,11 @@ protected:
 
     uint8_t dpid_ = SWITCH;
     std::map<std::string, int> has_;
+    struct WAY_S {
+        int goal, steps;
+    };
+    bool moves_ = false;
+    std::map<std::string, WAY_S> ways_;
 
 private:
     static constexpr int64_t LATE_MS = 300;
@@ -363,6 +384,30 @@ TEST_F(Echoes, DimmersThatRoundDoNotDimEachOther) {
     set("a", 903);
     ASSERT_TRUE(comes_to_rest());
     EXPECT_EQ(has_, (std::map<std::string, int>{{"a", 903}, {"b", 900}}));
+}
+
+TEST_F(Echoes, WhoeverMovesIsFollowedWhenItHasArrived) {
+    dpid_ = LEVEL;
+    moves_ = true;
+    has_ = {{"b", 1000}, {"c", 1000}, {"d", 1000}};
+    couple("b", "c", {LEVEL, LEVEL});
+    couple("c", "d", {LEVEL, LEVEL});
+    set("b", 300);
+    ASSERT_TRUE(comes_to_rest());
+    EXPECT_THAT(commands(), ElementsAre(to("c", R"("2":300)"), to("d", R"("2":300)")));
+    ways_["b"] = {0, 4};
+    ASSERT_TRUE(comes_to_rest());
+    EXPECT_EQ(has_, (std::map<std::string, int>{{"b", 0}, {"c", 0}, {"d", 0}}));
+
+    // The one in the middle rounds, and so stops short of what it got.
+    uncouple();
+    couple("b", "a", {LEVEL, LEVEL});
+    couple("a", "d", {LEVEL, LEVEL});
+    set("b", 400);
+    ASSERT_TRUE(comes_to_rest());
+    wait_behind(subdev_base_post);
+    ASSERT_TRUE(comes_to_rest());
+    EXPECT_EQ(has_, (std::map<std::string, int>{{"a", 399}, {"b", 400}, {"c", 0}, {"d", 396}}));
 }
 
 }  // namespace
