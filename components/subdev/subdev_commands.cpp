@@ -72,7 +72,7 @@ int on_permit(cJSON* message) {
     const bool permit = time_s != 0;
     if (permit && subdev_limit_over()) {
         PR_ERR("sub-devive cnt over max, cur:%d", subdev_limit_get_cur());
-        return answer_permit(R"({"type":0,"errorCode":1})");
+        return subdev_tell_full();
     }
     // Subscribers log their own failures.
     (void)ty_publish_event(SUBDEV_EVT_ADD_NOTIFY, &time_s);
@@ -203,6 +203,10 @@ int subdev_lan_cmd_active() {
     const int ret = lan_pro_cntl_register_cb(LAN_TYPE_ADD_SUB_DEV, on_lan_permit);
     if (ret != 0) PR_ERR("lan_pro_cntl_register_cb %d", ret);
     return ret;
+}
+
+int subdev_tell_full() {
+    return answer_permit(R"({"type":0,"errorCode":1})");
 }
 
 void gw_subdev_set_sync_virtID_flag() {

@@ -10,6 +10,8 @@ inline int subdev_mq_init() {  // nothing to do
 int subdev_mq_active();       // the cloud's messages 8, 28, 33, 102 and 200
 int subdev_lan_cmd_active();  // the phones' frame 14
 
+int subdev_tell_full();  // the cloud: the home has no room for the device that it awaits
+
 // For stores from before the virtual ids: asks the cloud for those that are
 // missing, if the flag was set before.
 void gw_subdev_set_sync_virtID_flag();

@@ -22,6 +22,8 @@
 #include "runtime/uni_text.h"
 #include "subdev/services/subdev_data_cache.h"
 #include "subdev/subdev_api.h"
+#include "subdev/subdev_commands.h"
+#include "subdev/subdev_core.h"
 #include "subdev/subdev_ext_api.h"
 #include "svc_gw_base/protocol_mgr.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
@@ -124,6 +126,18 @@ int end_join(const TY_Z3_DEV_IF_S& dev, int ret, int why_failed) {
     return ret;
 }
 
+// It would believe that it is at home, and no later search would find it. In an open window
+// it would come back at once.
+void send_from_full_home(const std::string& dev_id) {
+    (void)z3_work_post([dev_id] {  // each of these logs its failure
+        if (rori_z3_permit_is_open()) {
+            rori_z3_permit_end();
+            (void)subdev_tell_full();
+        }
+        (void)rori_z3_dev_del(dev_id);
+    });
+}
+
 // The three that are told first only prepare themselves, and always give 0.
 int rori_z3_dev_bind(const TY_Z3_DEV_IF_S& dev, const Z3_IDENTITY_S& id, std::string_view version) {
     constexpr size_t SCRIPT_KEY_MAX = 63;
@@ -141,7 +155,9 @@ int rori_z3_dev_bind(const TY_Z3_DEV_IF_S& dev, const Z3_IDENTITY_S& id, std::st
     }
     const int ret = rori_iot_gw_bind_dev_attr(DEV_TYPE_ZIGBEE, id.uddd, id.uddd2, dev_id, id.pid,
                                               version, parts, id.is_oem);
-    if (ret != 0) PR_ERR("rori_iot_gw_bind_dev err: %d.", ret);
+    if (ret == 0) return 0;
+    PR_ERR("rori_iot_gw_bind_dev err: %d.", ret);
+    if (subdev_limit_over() && !rori_z3_dev_is_known(dev_id)) send_from_full_home(dev_id);
     return ret;
 }
 

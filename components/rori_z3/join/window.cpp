@@ -138,6 +138,16 @@ void publish_end() {
         PR_ERR("call %s return %d", "gw_event_publish(GW_EVT_CTL_DEVADD, &time)", ret);
 }
 
+void end(STATE_S& st, unsigned opened) {
+    publish_end();
+
+    // Nothing else would end a window whose event has not come back.
+    const std::lock_guard lock(st.mtx);
+    if (st.opened != opened || st.window.kind == KIND_E::closed) return;
+    (void)tell_radio(0);  // logged, and the radio closes by itself
+    close(st);
+}
+
 void rori_z3_permit_timeout_cb() {
     STATE_S& st = state();
     std::unique_lock lock(st.mtx);
@@ -159,13 +169,7 @@ void rori_z3_permit_timeout_cb() {
         return;
     }
     PR_DEBUG("permit network stop.last time: %u.", elapsed_s);
-    publish_end();
-
-    // Nothing else would end a window whose event has not come back.
-    lock.lock();
-    if (st.opened != opened || st.window.kind == KIND_E::closed) return;
-    (void)tell_radio(0);  // logged, and the radio closes by itself
-    close(st);
+    end(st, opened);
 }
 
 }  // namespace
@@ -177,6 +181,15 @@ int rori_z3_PermitJoin(uint8_t, bool enable, uint32_t seconds) {
 bool rori_z3_permit_is_open() {
     const std::lock_guard lock(state().mtx);
     return state().window.kind != KIND_E::closed;
+}
+
+void rori_z3_permit_end() {
+    STATE_S& st = state();
+    std::unique_lock lock(st.mtx);
+    const unsigned opened = st.opened;
+    if (st.window.kind == KIND_E::closed) return;
+    lock.unlock();
+    end(st, opened);
 }
 
 void rori_z3_permit_sync() {

@@ -25,6 +25,7 @@
 // not started; nothing changes then.
 int rori_z3_PermitJoin(uint8_t type, bool enable, uint32_t seconds);
 bool rori_z3_permit_is_open();
+void rori_z3_permit_end();  // before its time, for all radios
 // Closes a radio that an earlier run of the program has left open.
 void rori_z3_permit_sync();
 

@@ -103,6 +103,18 @@ TEST_F(Join, AFailedBindIsTheResult) {
     EXPECT_EQ(rori_z3_dev_join_handle(fast_record()), -7);
 }
 
+TEST_F(Join, WhoFindsNoRoomIsSentAwayAndTheWindowCloses) {
+    start();
+    add(OTHER_ID, LAMP_UDDD);
+    ASSERT_EQ(subdev_limit_set_max(1), 1);
+    rori_z3_PermitJoin(0, true, 60);
+    world_.bind_result = -1;
+    host(FROM_HOST_E::joined, fast_record());
+    EXPECT_THAT(calls(), ElementsAre("bind 02200200 4c000000 homelamp00000001 1.0.5",
+                                     "delete a001000000000001"));
+    EXPECT_FALSE(rori_z3_permit_is_open());
+}
+
 TEST_F(Join, AStrangerIsSentAwayOnceUnlessItTurnsOutToBeKnown) {
     connect();
     frame_comes();
