@@ -10,6 +10,7 @@
 #include "scene_linkage/run/actions.h"
 #include "scene_linkage/run/alarm_rules.h"
 #include "scene_linkage/run/status_conditions.h"
+#include "smart_frame/dp_model.h"
 
 namespace {
 
@@ -63,9 +64,17 @@ void defer(RULE_EXE_S& exe, int64_t delay_ms, FLOW_STATE_E next) {
     if (exe.deferral) exe.flow.state = FLOW_DEFERRED;
 }
 
-bool passes_flow_control(RULE_EXE_S& exe) {
+// By a DP that nobody can command. Of another gateway's devices we don't know that.
+bool is_from_outside(const RULE_EXE_S& exe, std::optional<size_t> trigger) {
+    if (!trigger || !exe.conditions[*trigger].watches_dp()) return false;
+    const DP_EXP_S& exp = exe.conditions[*trigger].dp_exp;
+    const auto dp = get_dev_dp_cntl(exp.cid, exp.dpid);
+    return dp && dp->dp_desc.mode == DP_MODE_RO;
+}
+
+bool passes_flow_control(RULE_EXE_S& exe, std::optional<size_t> trigger) {
     exe.asked_ms = plat_now_ms();
-    const FLOW_VERDICT_S verdict = flow_step(exe.flow, exe.asked_ms);
+    const FLOW_VERDICT_S verdict = flow_step(exe.flow, exe.asked_ms, is_from_outside(exe, trigger));
     if (verdict.what == FLOW_VERDICT_S::space) defer(exe, verdict.delay_ms, FLOW_IDLE);
     if (verdict.what == FLOW_VERDICT_S::back_off)
         defer(exe, flow_back_off_ms(back_offs++), FLOW_RETRY);
@@ -105,7 +114,7 @@ bool rule_detect(RULE_EXE_S& exe, std::optional<size_t> trigger) {
         return false;
     PR_NOTICE("condition set is ok,then execute action set. scene:%s, %p", exe.name(),
               static_cast<void*>(&exe));
-    if (!passes_flow_control(exe)) return false;
+    if (!passes_flow_control(exe, trigger)) return false;
 
     if (trigger)
         PR_DEBUG("cond match idx:%d cid:%s dp:%d ", int(*trigger),

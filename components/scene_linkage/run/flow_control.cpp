@@ -51,14 +51,17 @@ bool is_too_long(FLOW_S& flow, const PACE_S& pace, int64_t now_s, int64_t last_s
     return true;
 }
 
-FLOW_VERDICT_S judge(FLOW_S& flow, int64_t now_ms, int64_t last_ms) {
+FLOW_VERDICT_S judge(FLOW_S& flow, int64_t now_ms, int64_t last_ms, bool from_outside) {
     if (flow.state == FLOW_RETRY) {
         flow.state = FLOW_RESTING;
         return {FLOW_VERDICT_S::run};
     }
     const int64_t now_s = now_ms / 1000;
     const int64_t last_s = last_ms / 1000;
-    if (is_held(flow, now_s, last_s)) return {FLOW_VERDICT_S::hold};
+    if (is_held(flow, now_s, last_s)) {
+        if (flow.state != FLOW_RESTING || !from_outside) return {FLOW_VERDICT_S::hold};
+        return {FLOW_VERDICT_S::space, (last_s + REST_S + 1) * 1000 - now_ms};
+    }
     if (const int64_t delay_ms = last_ms + SPACING_MS - now_ms; delay_ms > 0) {
         PR_WARN("cur:%lld. last:%lld need delay: %lld ms", (long long)now_ms, (long long)last_ms,
                 (long long)delay_ms);
@@ -71,9 +74,9 @@ FLOW_VERDICT_S judge(FLOW_S& flow, int64_t now_ms, int64_t last_ms) {
 
 }  // namespace
 
-FLOW_VERDICT_S flow_step(FLOW_S& flow, int64_t now_ms) {
-    const auto verdict =
-        flow.last_ms ? judge(flow, now_ms, *flow.last_ms) : FLOW_VERDICT_S{FLOW_VERDICT_S::run};
+FLOW_VERDICT_S flow_step(FLOW_S& flow, int64_t now_ms, bool from_outside) {
+    const auto verdict = flow.last_ms ? judge(flow, now_ms, *flow.last_ms, from_outside)
+                                      : FLOW_VERDICT_S{FLOW_VERDICT_S::run};
     if (verdict.what == FLOW_VERDICT_S::run) flow.last_ms = now_ms;
     return verdict;
 }

@@ -2,8 +2,9 @@
 //
 // Runs are a second apart. A rule that runs every few seconds without end is held,
 // tried again after 10 to 14 s, and then rests for 10 s. What triggers it while it
-// is deferred or rests is lost. So is the deferred run, if its devices were told something else
-// since it was asked for.
+// rests is lost: so rules that chase each other come to rest too. Only what no rule can
+// have caused, such as a door's report, is made good for after the rest. A deferred run is
+// lost, too, if its devices were told something else since it was asked for.
 //
 //   idle      passes                     -> idle
 //   idle      too soon, or too often     -> deferred
@@ -12,6 +13,7 @@
 //   retry     passes                     -> resting
 //   retry     its conditions fail        -> idle
 //   resting   detected after 10 s        -> idle
+//   resting   detected, by no rule's work -> deferred, until the 10 s are over
 #pragma once
 
 #include <cstdint>
@@ -38,8 +40,8 @@ struct FLOW_VERDICT_S {
 };
 
 // For a rule that is about to run. A run is booked; a deferral is the caller's to
-// book, once its timer runs.
-FLOW_VERDICT_S flow_step(FLOW_S& flow, int64_t now_ms);
+// book, once its timer runs. `from_outside`: no rule can have caused what triggers it.
+FLOW_VERDICT_S flow_step(FLOW_S& flow, int64_t now_ms, bool from_outside = false);
 
 // 10, 12 and 14 s in turn, so that rules that chase each other fall out of step.
 constexpr int64_t flow_back_off_ms(uint32_t count) {

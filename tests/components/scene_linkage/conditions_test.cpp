@@ -223,10 +223,10 @@ TEST_F(RuleConditions, TheClusterBringsOtherGatewaysDevices) {
 using RuleFlow = Rules;
 
 // Reports so often, and gives the seconds at which the rule has run.
-std::vector<int> runs_at(int every_s, int for_s, int then_s = 0) {
+std::vector<int> runs_at(int every_s, int for_s, int then_s = 0, const char* dps = "{'1':true}") {
     std::vector<int> seconds;
     for (int s = 0; s < for_s + then_s; ++s) {
-        if (s < for_s && s % every_s == 0) report("a", "{'1':true}");
+        if (s < for_s && s % every_s == 0) report("a", dps);
         if (!commands().empty()) seconds.push_back(s);
         pass(1000, 1000);
     }
@@ -275,6 +275,13 @@ TEST_F(RuleFlow, ARuleThatNeverStopsIsHeldRetriedAndRests) {
     EXPECT_EQ(runs_at(1, 44), every(1, 21, {32, 42, 43}));
     put(chatty);
     EXPECT_EQ(runs_at(4, 93), every(4, 64, {80, 92}));  // the next wait is 12 s
+}
+
+TEST_F(RuleFlow, OnlyWhatNoRuleCanCauseIsMadeGoodAfterTheRest) {
+    put(rule("r", {when("a", "'$dp1','==',true", REPEAT)}, {LIGHT_ON}));
+    EXPECT_EQ(runs_at(1, 34, 30), every(1, 21, {32}));
+    put(rule("r", {when("a", "'$dp7','==',true", REPEAT)}, {LIGHT_ON}));
+    EXPECT_EQ(runs_at(1, 36, 30, "{'7':true}"), every(1, 21, {34, 44}));  // the wait is 12 s
 }
 
 TEST_F(RuleFlow, ARetryThatFindsNothingLeavesNoRestBehind) {

@@ -43,7 +43,8 @@ constexpr char SCHEMA[] =
     "{'id':3,'mode':'rw','property':{'type':'value','min':-1000,'max':1000,'scale':0}},"
     "{'id':4,'mode':'rw','property':{'type':'enum','range':['none','pir','far']}},"
     "{'id':5,'mode':'rw','property':{'type':'string','maxlen':99}},"
-    "{'id':6,'mode':'rw','property':{'type':'bitmap','maxlen':8}}]";
+    "{'id':6,'mode':'rw','property':{'type':'bitmap','maxlen':8}},"
+    "{'id':7,'mode':'ro','property':{'type':'bool'}}]";
 
 std::map<std::string, std::shared_ptr<DEV_CNTL_S>, std::less<>> devices;
 
