@@ -1,9 +1,14 @@
 #include "rori_z3/encoders/zll_light.h"
 
+#include <map>
+#include <mutex>
+
 #include "rori_z3/command/device_commands.h"
 #include "rori_z3/command/endpoints.h"
 #include "rori_z3/encoders/light_families.h"
 #include "rori_z3/encoders/light_texts.h"
+#include "rori_z3/z3_work.h"
+#include "runtime/plat_clock.h"
 
 using namespace encoder;
 
@@ -68,10 +73,56 @@ ZLL_READ_BACK_S changed_by(std::span<const OBJ_DP_S> dps) {
     return changed;
 }
 
+// --- the second look: the first one may have met the lamp in the middle of its fade
+
+constexpr int64_t FADE_MS = 3000;
+
+struct FADING_S {
+    TY_APS_FRAME_S lamp;
+    int64_t until_ms;
+};
+
+void read_faded();
+
+struct STATE_S {
+    std::mutex mtx;  // guards the next
+    std::map<EUI64, FADING_S> fading;
+    Z3Timer timer{read_faded};
+};
+
+// Never destroyed: threads may still use it while the process exits.
+STATE_S& state() {
+    static auto* st = new STATE_S;
+    return *st;
+}
+
+void read_faded() {
+    STATE_S& st = state();
+    std::vector<TY_APS_FRAME_S> faded;
+    std::unique_lock lock(st.mtx);
+    std::erase_if(st.fading, [&](const auto& entry) {
+        const FADING_S& one = entry.second;
+        if (one.until_ms > plat_now_ms()) return st.timer.by(one.until_ms), false;
+        return faded.push_back(one.lamp), true;
+    });
+    lock.unlock();
+    for (const TY_APS_FRAME_S& lamp : faded) rori_z3_light_state_read(lamp, {.on_off = false});
+}
+
+void read_after_fade(const TY_APS_FRAME_S& lamp) {
+    STATE_S& st = state();
+    const std::lock_guard lock(st.mtx);
+    st.fading.insert_or_assign(lamp.eui64, FADING_S{lamp, plat_now_ms() + FADE_MS});
+    st.timer.within(FADE_MS);
+}
+
 }  // namespace
 
 int DevDataDown_ZllOnOffLight(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame) {
-    return encode(GANGS, uddd, cmd, frame);
+    if (const int ret = encode(GANGS, uddd, cmd, frame)) return ret;
+    if (frame.sendMode == Z3_SEND_UNICAST)
+        rori_z3_light_state_read(frame, {.on_off = true, .light = false});
+    return 0;
 }
 
 int DevDataDown_ZllLight(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame) {
@@ -82,8 +133,10 @@ int DevDataDown_ZllLight(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& fra
 
 int rori_z3_ctrl_data_down(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame) {
     if (const int ret = encode(LIGHT, uddd, cmd, frame)) return ret;
-    if (frame.sendMode == Z3_SEND_UNICAST)
-        rori_z3_light_state_read(frame, changed_by(cmd.obj->dps));
+    if (frame.sendMode != Z3_SEND_UNICAST) return 0;
+    const ZLL_READ_BACK_S changed = changed_by(cmd.obj->dps);
+    rori_z3_light_state_read(frame, changed);
+    if (changed.light) read_after_fade(frame);
     return 0;
 }
 

@@ -2,9 +2,10 @@
 //
 //   DP 1 switch   2 work mode   3 brightness   4 colour temperature   5 colour   8 scene
 //
-// These lamps report nothing by themselves, so a command to one of them is
-// followed by reads of what it has changed. That is left out after a DP that was
-// refused or not sent. See encoder.h.
+// Many of these lamps report nothing by themselves, so a command to one of them is
+// followed by reads of what it has changed: at once, and of a light that fades again
+// when it is through. That is left out after a DP that was refused or not sent. See
+// encoder.h.
 #pragma once
 
 #include "rori_z3/command/data_down.h"

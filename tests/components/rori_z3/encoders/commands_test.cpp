@@ -4,10 +4,13 @@
 #include "gw_cntl/rori_iot_config.h"
 #include "rori_z3/encoders/remote_groups.h"
 #include "rori_z3/groups/scene_list.h"
+#include "rori_z3/z3_work.h"
 #include "runtime/json_ptr.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
 #include "tests/components/rori_z3/encoders/encoder_world.h"
+#include "tests/eventually.h"
 #include "tests/temp_dir.h"
+#include "tests/test_clock.h"
 
 namespace {
 
@@ -152,6 +155,22 @@ TEST(LightFamilies, EachGetTheirOwnFrame) {
     EXPECT_EQ(send(LAMP, {num(3, 500)}), SENT_S{"1" + b});
     world.failing_sends = {0};
     EXPECT_EQ(send(LAMP, {num(3, 500)}, DTT_SCT_MNC, 20000), (SENT_S{"@20001" + a, -1}));
+}
+
+TEST(LightLink, IsReadAfterACommandAndAgainWhenItsFadeIsOver) {
+    clock_stop();
+    expect_all({
+        {0x10480, {flag(1, 1)}, "1 0006 01; 255 0006 read 0000"},
+        {0x10100,
+         {num(3, 500)},
+         "11 0008 00 800100; 255 0008 read 0000; 255 0300 read 00000100; 255 0300 read 0700"},
+    });
+    for (const size_t reads : {0, 3, 0}) {
+        world.frames.clear();
+        clock_pass(reads ? 1 : 2999);
+        wait_behind(z3_work_post);
+        EXPECT_EQ(world.frames.size(), reads);
+    }
 }
 
 TEST(Buttons, AreBoundAsEachPanelWantsIt) {
