@@ -16,6 +16,7 @@
 namespace {
 
 constexpr uint32_t BYTES_PER_DEVICE = 1024;
+constexpr uint32_t SCHEMAS_BYTES = 1 << 20;  // 200 devices may be of as many makers
 constexpr std::string_view KEY_PREFIX = "encrypt";
 constexpr size_t KEY_NAME_MAX = 31;
 constexpr std::string_view MESH_KEY = "gw_si";
@@ -23,16 +24,17 @@ constexpr std::string_view MESH_KEY = "gw_si";
 constexpr struct {
     std::string_view name;
     RCD_DB_EXT_S ext;
+    uint32_t least_bytes = 0;
 } TABLES[] = {
     {SUBDEV_DB_DEVICES, {.enable_encrypt = true}},  // dropped first: records need their schemas
-    {SUBDEV_DB_SCHEMAS, {}},
+    {SUBDEV_DB_SCHEMAS, {}, SCHEMAS_BYTES},
     {SUBDEV_DB_SCHEMA_VERSIONS, {}},
 };
 
 struct STATE_S {
     std::mutex mtx;  // held while the tables are opened or dropped; taken before the stores' locks
     bool inited = false;
-    uint32_t table_bytes = 0;  // the room of each; it only grows
+    uint32_t table_bytes = 0;  // the room of each, at least; it only grows
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -46,7 +48,8 @@ STATE_S& state() {
 int open_tables(STATE_S& st) {
     st.table_bytes = std::max(st.table_bytes, uint32_t(subdev_limit_get_max()) * BYTES_PER_DEVICE);
     for (const auto& table : TABLES) {
-        const int ret = rcd_db_create_ext(table.name, st.table_bytes, table.ext);
+        const uint32_t bytes = std::max(st.table_bytes, table.least_bytes);
+        const int ret = rcd_db_create_ext(table.name, bytes, table.ext);
         if (ret == 0) continue;
         PR_ERR("rcd_db_create  fail %d.", ret);
         return ret;

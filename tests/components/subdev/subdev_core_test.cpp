@@ -29,6 +29,8 @@ TEST_F(Subdev, MakesOneNodeForEachSoundId) {
     uint32_t bytes = 0;
     EXPECT_EQ(subdev_limit_set_max(2) + rcd_db_rawdata_max_get(SUBDEV_DB_DEVICES, bytes), 1);
     EXPECT_EQ(bytes, 200U * 1024) << "tables only grow";
+    EXPECT_EQ(rcd_db_rawdata_max_get(SUBDEV_DB_SCHEMAS, bytes), 0);
+    EXPECT_EQ(bytes, 1024U * 1024) << "each device may be of another product";
     EXPECT_EQ(subdev_limit_set_max(1024), 1);
     EXPECT_EQ(rcd_db_rawdata_max_get(SUBDEV_DB_DEVICES, bytes), 0);
     EXPECT_EQ(bytes, 1024U * 1024);
