@@ -1,7 +1,6 @@
 #include "svc_rori_cloud/cloud_log.h"
 
 #include <algorithm>
-#include <array>
 #include <atomic>
 #include <cctype>
 #include <deque>
@@ -9,6 +8,7 @@
 #include <fstream>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include "gw_cntl/gw_cntl.h"
@@ -103,6 +103,19 @@ std::string all_sequences() {
 }
 
 // --- files
+
+// A log that nobody cuts may be larger than the memory. Of a long one only the last lines count.
+std::optional<std::string> read_end(const std::string& path) {
+    constexpr std::streamoff UPLOAD_MAX = 4 << 20;
+    std::ifstream file(path, std::ios::binary | std::ios::ate);
+    const std::streamoff size = file.tellg();
+    if (size < 0) return std::nullopt;
+    std::string text(std::min(size, UPLOAD_MAX), '\0');
+    file.seekg(size - std::streamoff(text.size()));
+    if (!file.read(text.data(), std::streamsize(text.size()))) return std::nullopt;
+    if (size > UPLOAD_MAX) text.erase(0, text.find('\n') + 1);
+    return text;
+}
 
 int upload(const std::string& name, std::string_view data) {
     CLOUD_UPLOAD_S place = {name};
@@ -244,14 +257,10 @@ int cloud_operation_pull_log_enabled() {
 
 int rori_file_storage_upd_start(const std::string& path, int /*flag*/) {
     if (!get_mqc_conn_stat()) return OPRT_MQTT_OFFLINE;
-    std::ifstream file(path, std::ios::binary);
-    std::string data;
-    std::array<char, 4096> piece;
-    while (file.read(piece.data(), piece.size()) || file.gcount() > 0)
-        data.append(piece.data(), static_cast<size_t>(file.gcount()));
-    if (!file.eof()) {  // not opened, or not read to its end
+    const std::optional<std::string> text = read_end(path);
+    if (!text) {
         PR_ERR("read %s fail", path.c_str());
         return OPRT_COM_ERROR;
     }
-    return upload(std::filesystem::path(path).filename(), data);
+    return upload(std::filesystem::path(path).filename(), *text);
 }

@@ -50,7 +50,8 @@ int cloud_operation_reg_app_log_path_cb(std::function<std::string()> log_path);
 int cloud_operation_init();
 int cloud_operation_pull_log_enabled();  // 1: there is such a callback
 
-// Uploads a file to the cloud's storage and waits for it; -5890 offline.
+// Uploads a log to the cloud's storage and waits for it; -5890 offline. Of a long one
+// only the last 4 MB.
 int rori_file_storage_upd_start(const std::string& path, int flag = 0);
 inline int rori_file_storage_upd_end() {  // nothing to do
     return 0;

@@ -105,7 +105,7 @@ void send(const DECODING_S& d, const char* failure_log) {
     if (d.dps.empty()) return;
     const int ret =
         rori_z3_dev_report_obj_dp(d.dev_id, d.dps, uint8_t(d.frame.queryFlag), d.first_dp);
-    if (ret != 0) PR_ERR(failure_log, ret);
+    if (ret != 0) PR_AT_LEVEL(dp_report_level(ret), failure_log, ret);
 }
 
 }  // namespace
@@ -175,7 +175,7 @@ bool is_too_short(BYTES value, size_t needed) {
 
 void report_raw(const Z3_INPUT_S& in, uint8_t dpid, BYTES value) {
     if (const int ret = rori_z3_dev_report_raw_dp(in.dev_id, dpid, value))
-        PR_ERR("report_dev_dp_raw_sync op_ret:%d", ret);
+        PR_AT_LEVEL(dp_report_level(ret), "report_dev_dp_raw_sync op_ret:%d", ret);
 }
 
 }  // namespace z3_decode

@@ -75,7 +75,7 @@ void rori_z3_GP_process(const DEV_IF_S& dev, uint8_t command) {
         return;
     }
     const int ret = rori_z3_dev_report_obj_dp(dev.id, {&*dp, 1}, NONE_QUERY_TYPE);
-    if (ret != 0) PR_ERR("report_dev_dp_json_cycle op_ret:%d", ret);
+    if (ret != 0) PR_AT_LEVEL(dp_report_level(ret), "report_dev_dp_json_cycle op_ret:%d", ret);
 }
 
 }  // namespace

@@ -202,6 +202,6 @@ int rori_z3_button_bind_report(const TY_APS_FRAME_S& frame, std::string_view dev
     const uint8_t failed = value[0] != 1;
     PR_DEBUG(failed ? "button bind group and scene fail" : "button bind group and scene success");
     const int ret = rori_z3_dev_report_raw_dp(dev_id, DP_BUTTON_BINDING, {&failed, 1});
-    if (ret != 0) PR_ERR("report_dev_dp_raw_sync op_ret:%d", ret);
+    if (ret != 0) PR_AT_LEVEL(dp_report_level(ret), "report_dev_dp_raw_sync op_ret:%d", ret);
     return ret;
 }

@@ -21,7 +21,7 @@ constexpr bool is_sync(uint8_t cmd_id) {
 
 int report_together(const DEV_IF_S& dev, std::span<const OBJ_DP_S> dps, uint8_t query_type) {
     const int ret = rori_z3_dev_report_obj_dp(dev.id, dps, query_type);
-    if (ret != 0) PR_ERR("report_dev_dp_json_cycle op_ret:%d", ret);
+    if (ret != 0) PR_AT_LEVEL(dp_report_level(ret), "report_dev_dp_json_cycle op_ret:%d", ret);
     return ret;
 }
 
@@ -36,7 +36,7 @@ int report_objects(const DEV_IF_S& dev, uint8_t cmd_id, std::span<const OBJ_DP_S
         return report_together(dev, dps, GATEWAY_QUERY_TYPE);
     }
     const int ret = rori_z3_link_filter_process(dev.id, dps);
-    if (ret != 0) PR_ERR("rori_z3_link_filter_process op_ret:%d", ret);
+    if (ret != 0) PR_AT_LEVEL(dp_report_level(ret), "rori_z3_link_filter_process op_ret:%d", ret);
     return ret;
 }
 
@@ -67,7 +67,7 @@ int rori_z3_com_pro_recv(const TY_APS_FRAME_S& frame, std::string_view dev_id) {
     int first_failure = 0;
     for (const Z3_DP_RECORD_S& raw : dps.raws) {
         const int ret = rori_z3_dev_report_raw_dp(dev_id, raw.dpid, raw.value);
-        if (ret != 0) PR_ERR("report_dev_dp_raw_sync op_ret:%d", ret);
+        if (ret != 0) PR_AT_LEVEL(dp_report_level(ret), "report_dev_dp_raw_sync op_ret:%d", ret);
         if (first_failure == 0) first_failure = ret;
     }
     if (dps.objects.empty()) return first_failure;

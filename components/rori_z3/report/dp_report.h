@@ -16,6 +16,7 @@
 #include <string_view>
 
 #include "gw_cntl/dp_types.h"
+#include "smart_frame/dp_report.h"
 
 // Who has asked for a value; also `queryFlag` of a frame.
 enum Z3_QUERY_TYPE_E : uint8_t {

@@ -75,7 +75,7 @@ void report_asked(const std::string& dev_id, std::span<const OBJ_DP_S> dps, DP_I
         told.set(dp.dpid);
         if (is_first) PR_DEBUG("%s not found dpid:%d.", dev_id.c_str(), dp.dpid);
         if (const int ret = rori_z3_dev_report_obj_dp(dev_id, {&dp, 1}, query_type_of(is_first)))
-            PR_ERR("report_dev_dp_json_cycle op_ret:%d", ret);
+            PR_AT_LEVEL(dp_report_level(ret), "report_dev_dp_json_cycle op_ret:%d", ret);
     }
 }
 
@@ -90,7 +90,8 @@ void report_unasked(std::string_view dev_id, const OBJ_DP_S& dp) {
     const bool is_unknown = cntl->pv_stat == PV_NONE;
     if (is_unknown) PR_DEBUG("dpid:%d is invaild.-->sync.", dp.dpid);
     if (const int ret = rori_z3_dev_report_obj_dp(dev_id, {&dp, 1}, query_type_of(is_unknown)))
-        PR_ERR("report_dev_dp_json_cycle op_ret:%d, dpid: %d", ret, dp.dpid);
+        PR_AT_LEVEL(dp_report_level(ret), "report_dev_dp_json_cycle op_ret:%d, dpid: %d", ret,
+                    dp.dpid);
 }
 
 }  // namespace
@@ -183,7 +184,7 @@ int rori_z3_link_filter_process(std::string_view dev_id, std::span<const OBJ_DP_
     PR_DEBUG("%s not during LINK_FILTER_QUERY.", id.c_str());
     if (const DEV_IF_PTR dev = rori_iot_get_dev_if(id); dev && rori_z3_uddd_is_sleepy(dev->uddd)) {
         const int ret = rori_z3_dev_report_obj_dp(id, dps, NONE_QUERY_TYPE);
-        if (ret != 0) PR_ERR("report_dev_dp_json_cycle op_ret:%d", ret);
+        if (ret != 0) PR_AT_LEVEL(dp_report_level(ret), "report_dev_dp_json_cycle op_ret:%d", ret);
         return ret;
     }
     for (const OBJ_DP_S& dp : dps) report_unasked(id, dp);

@@ -8,7 +8,15 @@
 
 namespace {
 
-class CloudLog : public TestGateway {};
+class CloudLog : public TestGateway {
+protected:
+    std::set<std::string> uploads() {
+        std::set<std::string> files;
+        for (const auto& file : std::filesystem::directory_iterator(dir_ / "cloud/files"))
+            files.insert(file_text(file.path()));
+        return files;
+    }
+};
 
 TEST_F(CloudLog, KeepsTheNewestRecordsOverARestart) {
     const std::string dir = dir_ / "gw/";
@@ -48,11 +56,12 @@ TEST_F(CloudLog, SendsTheLogsWhenTheCloudAsks) {
         EXPECT_STREQ(cJSON_GetStringValue(cJSON_GetObjectItem(saved.get(), "fileName")), name);
         EXPECT_TRUE(cJSON_GetObjectItem(saved.get(), "allocateId"));
     }
-    std::set<std::string> files;
-    for (const auto& file : std::filesystem::directory_iterator(dir_ / "cloud/files"))
-        files.insert(file_text(file.path()));
-    EXPECT_TRUE(files.contains(lines));
-    EXPECT_TRUE(files.contains("[zigbee]\n1 4 x\n"));
+    EXPECT_TRUE(uploads().contains(lines));
+    EXPECT_TRUE(uploads().contains("[zigbee]\n1 4 x\n"));
+
+    std::ofstream(log) << lines << std::string(4 << 20, 'l') << "\nthe end\n";
+    EXPECT_EQ(rori_file_storage_upd_start(log), 0);
+    EXPECT_TRUE(uploads().contains("the end\n")) << "the first line of the last 4 MB is cut off";
     EXPECT_EQ(rori_file_storage_upd_start(dir_ / "none"), -1);
     EXPECT_EQ(rori_file_storage_upd_start(dir_.path()), -1) << "opens, but can't be read";
 }
