@@ -5,6 +5,7 @@
 #include "tal_zigbee_host_slabs/files/network_file.h"
 #include "tal_zigbee_host_slabs/files/table_files.h"
 #include "tal_zigbee_host_slabs/files/unsettled_file.h"
+#include "tal_zigbee_host_slabs/files/zone_writer.h"
 #include "tal_zigbee_host_slabs/host_channel.h"
 #include "tal_zigbee_host_slabs/host_config.h"
 #include "tal_zigbee_host_slabs/loop/host_state.h"
@@ -64,9 +65,9 @@ int rori_gw_host_operate_init() {
         .device_table_save = rori_gw_host_device_table_save_cb,
         .device_table_delete = rori_gw_host_device_table_delete_cb,
         .device_table_load = rori_gw_host_device_table_load_cb,
-        .iaszone_table_save = rori_gw_host_iaszone_table_save_cb,
-        .iaszone_table_clear = rori_gw_host_iaszone_table_clear_cb,
-        .iaszone_table_load = rori_gw_host_iaszone_table_load_cb,
+        .iaszone_table_save = zone_writer_save,
+        .iaszone_table_clear = zone_writer_clear,
+        .iaszone_table_load = zone_writer_load,
         .gp_switches_save = gp_file_write,
         .gp_switches_load = gp_file_read,
         .unsettled_save = unsettled_file_write,

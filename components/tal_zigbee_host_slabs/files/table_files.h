@@ -3,7 +3,7 @@
 // The device table has two copies. A save writes the one that is not active, then
 // flips bit 0 of the flag file: 1 names file 1. A table that has not changed is
 // not written. The flag and the names may be asked for from any thread; all else
-// belongs to the host's.
+// belongs to the host's, but for the zones, which zone_writer.h writes.
 #pragma once
 
 #include <cstdint>

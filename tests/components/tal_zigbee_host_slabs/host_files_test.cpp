@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include <mutex>
+
 #include "../storage/store_test.h"
 #include "host_bytes.h"
 #include "runtime/tal_log.h"
@@ -9,6 +11,7 @@
 #include "tal_zigbee_host_slabs/files/network_file.h"
 #include "tal_zigbee_host_slabs/files/table_files.h"
 #include "tal_zigbee_host_slabs/files/unsettled_file.h"
+#include "tal_zigbee_host_slabs/files/zone_writer.h"
 #include "tal_zigbee_host_slabs/host_config.h"
 #include "temp_dir.h"
 #include "tests/one_life.h"
@@ -291,9 +294,20 @@ TEST_F(HostFiles, UnsettledDevices) {
     EXPECT_FALSE(std::filesystem::exists(dir / "unsettled.txt"));
 }
 
+std::mutex disk;  // held: it is busy
+
+TEST_F(HostFiles, ASlowDiskHoldsUpNobodyWhoSavesZones) {
+    std::unique_lock busy(disk);
+    for (const uint8_t status : {1, 2, 3})
+        zone_writer_save(std::vector{TAL_ZG_IAS_TABLE_S{LAMP, 0, 0x15, status, 1, 2, 4}});
+    busy.unlock();
+    EXPECT_EQ(zone_writer_load().at(0).zone_status, 3);
+}
+
 }  // namespace
 
 // A process that is ended loses no cached page, so syncing would only cost time here.
 extern "C" int fsync(int) {
+    const std::lock_guard turn(disk);
     return 0;
 }
