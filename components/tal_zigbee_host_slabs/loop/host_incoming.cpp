@@ -1,6 +1,8 @@
 #include "tal_zigbee_host_slabs/loop/host_incoming.h"
 
 #include <algorithm>
+#include <deque>
+#include <functional>
 #include <map>
 #include <optional>
 #include <utility>
@@ -30,14 +32,19 @@ constexpr int FLOW_TOO_LONG = -12803;
 
 constexpr int64_t ROUTE_REFRESH_GAP_MS = 30'000;
 
-// The last frame that passed from one cluster of one endpoint.
-struct LAST_FRAME_S {
+// A frame that has passed, by which its repeats are known.
+struct PASSED_S {
     uint8_t endpoint;
     uint16_t cluster;
     uint8_t seq;
+    size_t hash;  // of what it says
     int64_t at_ms;
+
+    bool is_kin(const PASSED_S& other) const {
+        return endpoint == other.endpoint && cluster == other.cluster;
+    }
 };
-using TY_DEV_TABLE_INFO_S = std::vector<LAST_FRAME_S>;
+using TY_DEV_TABLE_INFO_S = std::deque<PASSED_S>;  // the oldest first
 
 struct STATE_S {
     std::map<EUI64, TY_DEV_TABLE_INFO_S> table_info;
@@ -62,6 +69,9 @@ void forget_rejoin(const EUI64& eui64) {
 }
 
 // --- repeats: a device that misses our acknowledgement sends its frame again
+//
+// Some switch themselves off between two events, and then count anew. So a number that
+// comes again with other bytes is no repeat.
 
 constexpr uint16_t FILTERED_CLUSTERS[] = {0x0006, 0x0500, 0xEF00, 0x0402, 0x0405,
                                           0x0008, 0x0300, 0x0400, 0x0009};
@@ -69,7 +79,7 @@ constexpr uint16_t FILTERED_CLUSTERS[] = {0x0006, 0x0500, 0xEF00, 0x0402, 0x0405
 constexpr uint8_t RESPONSES[] = {0x01, 0x04, 0x07, 0x09, 0x0D, 0x10, 0x12, 0x14, 0x16};
 constexpr int64_t REPEAT_WITHIN_MS = 7000;
 constexpr int REPEAT_WITHIN_SEQS = 48;
-constexpr size_t REMEMBERED_MAX = 20 * std::size(FILTERED_CLUSTERS);  // of one device
+constexpr size_t REMEMBERED_MAX = 180;  // of one device
 
 bool is_filtered(const TY_APS_FRAME_S& frame) {
     if (frame.clusterId == CLUSTER_IAS_ZONE)
@@ -79,24 +89,37 @@ bool is_filtered(const TY_APS_FRAME_S& frame) {
     return rori_z3_u16_in_list(FILTERED_CLUSTERS, frame.clusterId);
 }
 
+size_t hash_of(const TY_APS_FRAME_S& frame) {
+    std::string said(text_of(frame.data));
+    said += {char(frame.cmdType), char(frame.cmdId)};
+    return std::hash<std::string>()(said);
+}
+
 bool is_repeat(const TY_APS_FRAME_S& frame) {
     if (!is_filtered(frame)) return false;
-    const LAST_FRAME_S now{frame.srcEp, frame.clusterId, frame.zclSeq, plat_now_ms()};
-    TY_DEV_TABLE_INFO_S& frames = state().table_info[frame.eui64];
-    if (frames.empty())
-        PR_DEBUG(" NOTE: create dev table_info[number:%zu].", state().table_info.size());
-    for (LAST_FRAME_S& last : frames) {
-        if (last.endpoint != now.endpoint || last.cluster != now.cluster) continue;
-        if (now.at_ms - last.at_ms <= REPEAT_WITHIN_MS && now.seq <= last.seq &&
-            last.seq - now.seq <= REPEAT_WITHIN_SEQS) {
-            PR_DEBUG(" Data drop:ep:%d, clusterid:0x%04x, curSeqnum:%d, lastNum:%d.", now.endpoint,
-                     now.cluster, now.seq, last.seq);
-            return true;
-        }
-        last = now;
-        return false;
+    const PASSED_S now{frame.srcEp, frame.clusterId, frame.zclSeq, hash_of(frame), plat_now_ms()};
+    const auto [entry, is_new] = state().table_info.try_emplace(frame.eui64);
+    if (is_new) PR_DEBUG(" NOTE: create dev table_info[number:%zu].", state().table_info.size());
+    TY_DEV_TABLE_INFO_S& frames = entry->second;
+    std::erase_if(frames,
+                  [&](const PASSED_S& old) { return now.at_ms - old.at_ms > REPEAT_WITHIN_MS; });
+
+    const PASSED_S *same = nullptr, *last = nullptr;
+    for (const PASSED_S& old : frames) {
+        if (!old.is_kin(now)) continue;
+        last = &old;
+        if (old.seq == now.seq) same = &old;
     }
-    if (frames.size() < REMEMBERED_MAX) frames.push_back(now);
+    const bool is_late = last && now.seq < last->seq && last->seq - now.seq <= REPEAT_WITHIN_SEQS;
+    if (same && same->hash != now.hash) {
+        std::erase_if(frames, [&](const PASSED_S& old) { return old.is_kin(now); });
+    } else if (same || is_late) {
+        PR_DEBUG(" Data drop:ep:%d, clusterid:0x%04x, curSeqnum:%d, lastNum:%d.", now.endpoint,
+                 now.cluster, now.seq, last->seq);
+        return true;
+    }
+    if (frames.size() == REMEMBERED_MAX) frames.pop_front();
+    frames.push_back(now);
     return false;
 }
 
@@ -159,6 +182,7 @@ void tell_versions(const TY_APS_FRAME_S& frame) {
 
 bool take_heartbeat(const TY_APS_FRAME_S& frame) {
     uint8_t version = 0, power_on = 0;
+    if (frame.mfrCode != 0) return false;  // its 0x0001 is no version then
     if (rori_gw_host_app_version_get(version, frame.data, frame.cmdId, power_on) != 0) return false;
     const bool announced = power_on == 1;
     const bool restarted = announced || version == 0xFF;  // so its numbers begin anew

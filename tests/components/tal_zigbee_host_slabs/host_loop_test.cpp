@@ -538,6 +538,23 @@ TEST_F(HostLoop, Repeats) {
     EXPECT_THAT(types(), IsEmpty());
 }
 
+TEST_F(HostLoop, ANumberWithOtherBytesIsNoRepeat) {
+    const struct {
+        const char *what, *status;
+        uint8_t seq;
+        int passes;
+    } cases[] = {
+        {"open", "0100", 1, 1},
+        {"again", "0100", 1, 0},
+        {"closed, counted anew", "", 1, 1},
+        {"again", "", 1, 0},
+        {"open, counted anew", "0100", 1, 1},
+        {"the next", "", 2, 1},
+        {"a late repeat", "0100", 1, 0},
+    };
+    for (const auto& c : cases) EXPECT_EQ(hear(0x500, 2, 0, c.seq, c.status), c.passes) << c.what;
+}
+
 TEST_F(HostLoop, BasicAttributesBecomeMessages) {
     EXPECT_EQ(hear(0, 1, 0x0A, 1, "DFFF 41 0D 0100000007 0000000008 010203"), 1);
     EXPECT_EQ(told.begin()->second.payload,
