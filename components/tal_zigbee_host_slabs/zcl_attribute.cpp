@@ -77,6 +77,7 @@ bool walk(std::span<const uint8_t> payload, uint8_t cmd_id, const char* who, aut
             return false;
         }
         ZCL_ATTR_S record;
+        const auto rest = payload.last(in.left());
         record.id = in.le16();
         if (cmd_id == ZCL_READ_ATTRIBUTES_RESPONSE) record.status = in.u8();
         if (record.status == 0) {
@@ -87,6 +88,7 @@ bool walk(std::span<const uint8_t> payload, uint8_t cmd_id, const char* who, aut
             PR_DEBUG("[%s:%d]Waring:data type error", who, __LINE__);
             return false;
         }
+        record.record = rest.first(rest.size() - in.left());
         if (!visit(record)) break;
     }
     return true;
@@ -133,6 +135,15 @@ ZCL_RECORDS_S zcl_attribute_records(std::span<const uint8_t> payload, uint8_t cm
         return true;
     });
     return found;
+}
+
+std::vector<uint8_t> zcl_makers_attributes(std::span<const uint8_t> payload, uint8_t cmd_id) {
+    constexpr uint16_t MAKERS_FIRST = 0x4000;
+    std::vector<uint8_t> kept;
+    for (const ZCL_ATTR_S& attr : zcl_attribute_records(payload, cmd_id).records)
+        if (attr.id >= MAKERS_FIRST)
+            kept.insert(kept.end(), attr.record.begin(), attr.record.end());
+    return kept;
 }
 
 int rori_z3_GetAttributerVal(std::span<const uint8_t> payload, uint16_t id, std::span<uint8_t> out,

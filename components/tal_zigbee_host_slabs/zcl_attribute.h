@@ -43,7 +43,8 @@ struct ZCL_ATTR_S {
     uint16_t id = 0;
     std::span<const uint8_t> value;  // inside the payload; a string without its length
     uint8_t type = 0;
-    uint8_t status = 0;  // not 0: the device refused, and there is no value
+    uint8_t status = 0;                 // not 0: the device refused, and there is no value
+    std::span<const uint8_t> record{};  // all of it, as it lies in the payload
 };
 
 struct ZCL_RECORDS_S {
@@ -51,6 +52,10 @@ struct ZCL_RECORDS_S {
     bool whole = false;  // false: they end before one that is cut off or of an unknown type
 };
 ZCL_RECORDS_S zcl_attribute_records(std::span<const uint8_t> payload, uint8_t cmd_id);
+
+// Makers number the attributes under their own code as they like: 0x0000 of On/Off isn't "on"
+// there. Gives the payload without those that have a number of the standard's.
+std::vector<uint8_t> zcl_makers_attributes(std::span<const uint8_t> payload, uint8_t cmd_id);
 
 // Copies the attribute's value to the start of `out`. -1: it is absent, refused,
 // empty, longer than `out`, or behind a record that can't be read.

@@ -88,7 +88,18 @@ TRACE to_private_protocol(const DEV_IF_S& dev, TY_APS_FRAME_S& frame) {
     return 0;
 }
 
+bool has_makers_numbers(const TY_APS_FRAME_S& frame) {
+    constexpr uint16_t MAKERS_CLUSTERS = 0xFC00;
+    return frame.mfrCode != 0 && frame.clusterId < MAKERS_CLUSTERS &&
+           frame.cmdType == Z3_CMD_GLOBAL &&
+           (frame.cmdId == ZCL_REPORT_ATTRIBUTES || frame.cmdId == ZCL_READ_ATTRIBUTES_RESPONSE);
+}
+
 TRACE to_decoders(const DEV_IF_S& dev, TY_APS_FRAME_S& frame) {
+    if (has_makers_numbers(frame)) {
+        frame.data = zcl_makers_attributes(frame.data, frame.cmdId);
+        if (frame.data.empty()) return 0;
+    }
     if (frame.clusterId == Z3_CLUSTER_POWER_CONFIG) {
         PR_DEBUG("Update power config.");
         DevDataReport_PowerConfig(frame, dev.id, dev.uddd);
