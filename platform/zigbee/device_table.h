@@ -5,6 +5,7 @@
 // `table_changed`; who writes into an entry himself has it saved himself.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <span>
 
@@ -35,6 +36,11 @@ struct TAL_ZG_DEVICE_TABLE_S {
     uint8_t join_flag = 0;  // 1: it has joined anew or left since; not stored
 
     bool in_use() const { return node_id != ZB_NO_NODE; }
+    bool serves(uint16_t cluster) const {
+        const auto servers =
+            std::span(clusters).first(std::min<size_t>(client_start, clusters.size()));
+        return std::ranges::count(servers, cluster) > 0;
+    }
     bool operator==(const TAL_ZG_DEVICE_TABLE_S&) const = default;
 };
 

@@ -1,4 +1,5 @@
-// IAS zones: door, motion and smoke sensors enrol with the gateway before they notify.
+// IAS zones: whatever serves the cluster, mostly sensors and sirens, enrols with the
+// gateway before it notifies.
 //
 // The calls that change the table tell the hook `table_changed`.
 #pragma once
@@ -7,7 +8,6 @@
 
 #include "platform/zigbee/zigbee_types.h"
 
-constexpr uint16_t ZB_IAS_ZONE_DEVICE = 0x0402;  // the device id of a sensor's endpoint
 constexpr size_t ZB_IAS_TABLE_SIZE = 249;
 constexpr uint8_t ZB_NO_ZONE = 0xFF;
 constexpr uint16_t ZB_ZONE_NOT_HEARD = 0xFFFF;  // as a zone's status
@@ -28,7 +28,7 @@ struct TAL_ZG_IAS_TABLE_S {
 
 std::span<TAL_ZG_IAS_TABLE_S> zb_ias_table();  // with the free entries
 
-// Tells a sensor that the gateway is where it enrols.
+// Tells a device that the gateway is where it enrols.
 EmberStatus zb_ias_write_cie_address(uint16_t node, uint8_t endpoint);
 void zb_ias_remove(const EUI64& eui64);  // all its zones
 void zb_ias_clear();

@@ -81,14 +81,14 @@ void take_record(TY_Z3_DEV_IF_S& dev, const ZCL_ATTR_S& record) {
             PR_DEBUG("Cannot support Basic attributes:0xFFC0. nodeId: 0x%x.", dev.nodeId);
         return;
     }
-    if (record.status != 0) return;
-
     const auto* row = std::ranges::find(ATTRIBUTES, record.id, &ATTRIBUTE_S::id);
     if (row == std::end(ATTRIBUTES)) {
         PR_DEBUG("Waring: don't support attributer id : 0x%04x.", record.id);
         return;
     }
-    dev.attrFlags |= row->flag;
+    // A refusal is an answer too. The other flag says that the device can do something.
+    if (record.status == 0 || row->flag & REQUIRED_FLAGS) dev.attrFlags |= row->flag;
+    if (record.status != 0) return;
     if (row->text) {
         dev.*row->text = text_value(record).substr(0, Z3_MAX_NAME);
         PR_DEBUG("%s = %s.", row->name, uni_printable(dev.*row->text).c_str());

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "platform/zigbee/ias_zone.h"
+#include "platform/zigbee/local_clusters.h"
 #include "platform/zigbee/zdo.h"
 #include "runtime/bytes.h"
 #include "runtime/plat_clock.h"
@@ -233,6 +234,8 @@ void discovery_active_ep_rsp(const ZB_MESSAGE_S& message) {
     for (const uint8_t endpoint : listed)
         if (endpoint != 0 && std::ranges::count(endpoints, endpoint) == 0)
             endpoints.push_back(endpoint);
+    // The first endpoint says what the device is, and a proxy of Green Power is no part of that.
+    std::ranges::stable_partition(endpoints, [](uint8_t ep) { return ep != ZB_GP_ENDPOINT; });
     PR_DEBUG("node_id:0x%04X number of ep: %d", task.node_id, int(endpoints.size()));
     if (endpoints.size() <= Z3_MAX_ENDPOINTS) {
         for (const uint8_t endpoint : endpoints) {
@@ -275,7 +278,7 @@ void discovery_simple_desc_rsp(const ZB_MESSAGE_S& message) {
     entry->client_start = client_start;
     entry->state = ZB_DEVICE_JOINED;
 
-    if (found.device_id == ZB_IAS_ZONE_DEVICE) {
+    if (entry->serves(ZB_CLUSTER_IAS_ZONE)) {
         const EmberStatus status = zb_ias_write_cie_address(found.node_id, found.endpoint);
         if (status != ZB_OK)
             PR_ERR("zone 0x%04x was not told where to enrol: 0x%02x", found.node_id, status);

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "platform/zigbee/events.h"
+#include "platform/zigbee/local_clusters.h"
 #include "runtime/tal_log.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
 #include "tal_zigbee_host_slabs/join/unsettled.h"
@@ -40,12 +41,12 @@ std::set<EUI64>& new_zones() {
     return *devices;
 }
 
-// The power may have failed between a sensor's join and its enrolment. Until that it
+// The power may have failed between a device's join and its enrolment. Until that it
 // notifies nobody.
 void invite_zones() {
     const std::set<EUI64> unsure = std::exchange(new_zones(), {});
     for (const TAL_ZG_DEVICE_TABLE_S& entry : zb_device_table()) {
-        if (!entry.in_use() || entry.device_id != ZB_IAS_ZONE_DEVICE) continue;
+        if (!entry.in_use() || !entry.serves(ZB_CLUSTER_IAS_ZONE)) continue;
         const auto is_its = [&](const TAL_ZG_IAS_TABLE_S& zone) {
             return zone.in_use() && zone.eui64 == entry.eui64 && zone.endpoint == entry.endpoint;
         };

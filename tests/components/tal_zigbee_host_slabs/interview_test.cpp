@@ -122,6 +122,20 @@ TEST_F(Interview, TakesOurNamesFromBehindAnotherMakers) {
     }
 }
 
+TEST_F(Interview, TakesALampWithoutAVersionWhoseProxyEndpointComesFirst) {
+    announce();
+    hear(0x0000, "18 01 01" + text_record("0400", "Somebody") + "0000 00 20 03  0100 86" +
+                     text_record("0500", "Thing") + "0700 00 30 01  feff 86");
+    hear(0x0000, "18 02 01 c0ff 86");
+    hear_zdo(0x8005, "01 00 3412 02 f2 01");
+    hear_zdo(0x8004, "01 00 3412 0a f2 e0a1 6100 01 00 01 2100");
+    hear_zdo(0x8004, "01 00 3412 0a 01 0401 0101 01 01 0600 00");
+    ASSERT_THAT(announced(), SizeIs(1));
+    const TY_Z3_DEV_IF_S dev = announced()[0];
+    EXPECT_EQ(std::tuple(dev.ucEnd[0], dev.devid[0], dev.attrFlags & Z3_ATTR_RESET_FACTORY),
+              std::tuple(1, 0x0101, 0));
+}
+
 TEST_F(Interview, AsksWhatKindOfDeviceItIs) {
     constexpr int NEVER = -1, NO_TYPE = -2;
     constexpr char PLUG[] = "5100 01 01 040b 00", COVERING[] = "0202 01 01 0201 00",

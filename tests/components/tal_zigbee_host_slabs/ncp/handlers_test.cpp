@@ -164,8 +164,12 @@ TEST_F(Handlers, KeepZoneIdsUniqueOverARestart) {
     EXPECT_EQ(enrol(1), "11 09 00 03 FF") << "full";
 }
 
-TEST_F(Handlers, InviteTheSensorThatAPowerCutHasKeptFromEnrolling) {
-    for (const uint16_t node : {1, 2}) enter(node, 1).device_id = ZB_IAS_ZONE_DEVICE;
+TEST_F(Handlers, InviteWhoeverServesAZoneThatHasNotEnrolled) {
+    for (const uint16_t node : {1, 2, 3}) {
+        TAL_ZG_DEVICE_TABLE_S& entry = enter(node, 1);
+        entry.clusters[0] = ZB_CLUSTER_IAS_ZONE;
+        entry.client_start = node < 3;  // the third one only listens to zones
+    }
     answer(0x0500, "19 09 01 15 00 02 10", 1);
     iasZoneTableLoad();
     pass(10'000);
