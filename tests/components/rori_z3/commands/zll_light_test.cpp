@@ -80,7 +80,8 @@ TEST_F(ZllLight, EachGangHasItsEndpointItsGroupAndItsPlaceInAScene) {
     EXPECT_THAT(__get_sce_dev_ep(DEV).value().endpoints, testing::ElementsAre(12, 13));
     EXPECT_EQ(command({on(3, 0), on(4)}, DTT_SCT_MNC, "20000"), -1);
     EXPECT_EQ(command({on(3)}, DTT_SCT_MNC, "65534"), -1) << "and group 0 is not switched";
-    EXPECT_EQ(out(), (TEXTS{"0006:01 ep12", "0006:02 ep13", "0006:00 g20002"}));
+    EXPECT_EQ(out(),
+              (TEXTS{"0006:01 ep12", "0006:02 ep13", "0006:00 ep255 0000", "0006:00 g20002"}));
 }
 
 }  // namespace
