@@ -232,7 +232,7 @@ int __gw_evt_cb_reset_all_dev(const void* data) {
     PR_NOTICE("__gw_evt_cb_reset type %u", type);
     const bool to_factory = type == GW_RESET_LOCAL_FACTORY || type == GW_RESET_REMOTE_FACTORY;
     // First, for all that follows takes its time, and people pull the plug after a reset. The
-    // radio keeps the network until then.
+    // radio itself keeps the network until the next start forms another one.
     if (to_factory) LOG_CALL(rori_z3_network_forget());
     const bool replacing = type == GW_RESET_REMOTE_FACTORY && prepare_replacement();
     if ((to_factory && !replacing) || type == GW_RESET_DATA_FACTORY) delete_all_devices();

@@ -179,7 +179,8 @@ void restore_for_recovery() {
     st.ask_radio_ms = plat_now_ms() + RETRY_MS;
 }
 
-// While a restarting radio says what it has, there is nothing to restore, and no try to count.
+// A send also fails while the radio restarts. That is no loss, and must not count as a
+// restore, or the next one wouldn't raise the frame counter enough.
 bool has_lost_network() {
     const int state = tal_zigbee_host_get_network_status(0);
     if (state == ZB_JOINED) st.lost = false;
