@@ -18,6 +18,7 @@
 #include "runtime/hex_text.h"
 #include "runtime/json_ptr.h"
 #include "runtime/listeners.h"
+#include "runtime/plat_clock.h"
 #include "runtime/plat_wait.h"
 #include "runtime/uni_text.h"
 #include "storage/rori_ws_db.h"
@@ -170,7 +171,7 @@ bool ask_for_network(bool form) {
     if (form && ret == 0) PR_DEBUG("rori_z3_init status2: %d.", int(TY_Z3_NET_CREATE));
     if (form && ret != 0) PR_ERR("rori_z3_NetInit Error.");
 
-    const int64_t wait_ms = ret != 0 ? RETRY_MS : form ? FORMING_MS : NET_INFO_MS;
+    const int64_t wait_ms = ret != 0 ? RETRY_MS : plat_peer_ms(form ? FORMING_MS : NET_INFO_MS);
     std::unique_lock lock(st.mtx);
     return plat_wait_for(st.status_changed, lock, wait_ms,
                          [&] { return st.globals.eTyZ3status == TY_Z3_NET_INFO_GOT; });
