@@ -59,10 +59,25 @@ TOPICS prompt_commands(Home& home) {
     return topics;
 }
 
+// Nothing in the home says so, and much goes wrong by it.
+void say_if_disk_is_full() {
+    constexpr uintmax_t ENOUGH_BYTES = 64 << 10;
+    std::error_code error;
+    const auto space =
+        std::filesystem::space(std::filesystem::path(home_log_path("master")).parent_path(), error);
+    if (!error && space.available < ENOUGH_BYTES) std::cerr << "the disk is full" << std::endl;
+}
+
+int run_line(const TOPICS& topics, const std::string& line) {
+    const int status = command_run_line(topics, line, std::cout, std::cerr);
+    say_if_disk_is_full();
+    return status;
+}
+
 // Up to the first failure, whose status it gives.
 int run_lines(const TOPICS& topics, std::istream& in) {
     for (std::string line; std::getline(in, line);)
-        if (const int status = command_run_line(topics, line, std::cout, std::cerr)) return status;
+        if (const int status = run_line(topics, line)) return status;
     return 0;
 }
 
@@ -77,7 +92,7 @@ void prompt(const TOPICS& topics, bool is_cluster, const std::string& logs) {
     rl_variable_bind("enable-bracketed-paste", "off");  // pasted lines run one by one
     while (char* line = readline("home> ")) {
         if (*line) add_history(line);
-        (void)command_run_line(topics, line, std::cout, std::cerr);  // it has said what is wrong
+        (void)run_line(topics, line);  // it has said what is wrong
         free(line);
     }
     std::cout << '\n';
@@ -124,6 +139,7 @@ int main(int argc, char** argv) {
     const std::string logs = options.folder + "/log/";
     if (!home_start(home, options.start, joined)) {
         std::cerr << "the home does not start; the logs are in " << logs << '\n';
+        say_if_disk_is_full();
         leave(home, COMMAND_FAILED);
     }
 
