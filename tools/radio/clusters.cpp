@@ -11,10 +11,11 @@ using enum RADIO_ZCL_E;
 constexpr uint16_t RESET_STATE = 0xFFFE;
 constexpr uint16_t ON_TIME = 0x4001;
 constexpr uint16_t COVERING_CONTROL = 0xF000;
-constexpr uint16_t COLOUR_MODE = 0x0008, MIREDS_MIN = 0x400B, MIREDS_MAX = 0x400C;
+constexpr uint16_t COLOUR_X = 0x0003, COLOUR_Y = 0x0004, COLOUR_MODE = 0x0008, MIREDS_MIN = 0x400B,
+                   MIREDS_MAX = 0x400C;
 constexpr uint16_t ZONE_STATE = 0x0000, ZONE_TYPE = 0x0001, ZONE_CIE = 0x0010, ZONE_ID = 0x0011;
 constexpr uint8_t LEVEL_MIN = 1, BYTE_MAX = 254;
-constexpr uint8_t BY_HUE = 0, BY_TEMPERATURE = 2;
+constexpr uint8_t BY_HUE = 0, BY_XY = 1, BY_TEMPERATURE = 2;
 
 RADIO_ZCL_E on_reset(RADIO_CALL_S& call) {
     device_reset_values(call.node);
@@ -134,9 +135,17 @@ RADIO_ZCL_E on_colour(RADIO_CALL_S& call) {
         return given ? std::min(call.in.u8(), BYTE_MAX)
                      : uint8_t(device_number(call.node, call.at(at.id)));
     };
+    if (!device_slot(call.node, call.at(RADIO_HUE.id))) return no_command;
     const uint8_t hue = part(HUE, RADIO_HUE);
     cluster_store_colour(call.node, call.endpoint, hue, part(SATURATION, RADIO_SATURATION));
     device_store(call.node, call.at(COLOUR_MODE), BY_HUE);
+    return ok;
+}
+
+RADIO_ZCL_E on_xy(RADIO_CALL_S& call) {
+    device_store(call.node, call.at(COLOUR_X), call.in.le16());
+    device_store(call.node, call.at(COLOUR_Y), call.in.le16());
+    device_store(call.node, call.at(COLOUR_MODE), BY_XY);
     return ok;
 }
 
@@ -223,6 +232,7 @@ constexpr RADIO_CLUSTER_COMMAND_S COMMANDS[] = {
     {0x0300, 0x00, 4, on_colour<true, false>},
     {0x0300, 0x03, 3, on_colour<false, true>},
     {0x0300, 0x06, 4, on_colour<true, true>},
+    {0x0300, 0x07, 6, on_xy},
     {0x0300, 0x0A, 4, on_colour_temperature},
     {0x0300, 0xE0, 2, on_value<0xE000>},
     {0x0300, 0xE1, 6, on_value<0xE100>},

@@ -114,6 +114,15 @@ bool fits_type(const RADIO_NODE_S& node, const RADIO_VALUE_S& value,
     return in.ok() && !in.left();
 }
 
+void tell(RADIO_NODE_S& node, RADIO_SLOT_S& slot) {
+    const RADIO_ATTR_S& at = slot.value.at;
+    if (at.cluster == RADIO_DP_CLUSTER) return dp_cluster_tell(node, {&slot});
+    if (at.cluster == RADIO_ZONE_STATUS.cluster && at.id == RADIO_ZONE_STATUS.id)
+        return cluster_zone_notify(node, at.endpoint);
+    slot.untold = true;
+    device_report(node);
+}
+
 }  // namespace
 
 RADIO_NODE_S& device_add(RADIO_AIR_S& air, const RADIO_DEVICE_S& row, size_t number) {
@@ -191,14 +200,7 @@ int device_set(RADIO_NODE_S& node, RADIO_ATTR_S at, std::span<const uint8_t> val
     if (!fits_type(node, slot->value, value)) return OPRT_INVALID_PARM;
     if (node.counts_anew) node.zcl_sequence = 0;
     device_store(node, *slot, value);
-    if (at.cluster == RADIO_DP_CLUSTER) {
-        dp_cluster_tell(node, {slot});
-    } else if (at.cluster == RADIO_ZONE_STATUS.cluster && at.id == RADIO_ZONE_STATUS.id) {
-        cluster_zone_notify(node, at.endpoint);
-    } else {
-        slot->untold = true;
-        device_report(node);
-    }
+    for (int i = 0; i <= node.again; i++) tell(node, *slot);
     return 0;
 }
 

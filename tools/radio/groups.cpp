@@ -33,7 +33,7 @@ ByteWriter outcome(RADIO_ZCL_E status, const RADIO_MEMBER_S& member) {
 RADIO_ZCL_E add_group(RADIO_CALL_S& call, const RADIO_MEMBER_S& member) {
     if (member.group == 0 || member.group > GROUP_MAX) return invalid_value;
     if (is_member(call, member)) return duplicate;
-    if (call.node.groups.size() >= TABLE_SIZE) return no_room;
+    if (call.node.full || call.node.groups.size() >= TABLE_SIZE) return no_room;
     call.node.groups.push_back(member);
     return ok;
 }
@@ -111,7 +111,7 @@ RADIO_ZCL_E keep_scene(RADIO_CALL_S& call, const RADIO_SCENE_S& scene) {
     if (status == ok) {
         *find_scene(call.node, scene) = scene;
     } else if (status == not_found) {
-        status = call.node.scenes.size() < TABLE_SIZE ? ok : no_room;
+        status = !call.node.full && call.node.scenes.size() < TABLE_SIZE ? ok : no_room;
         if (status == ok) call.node.scenes.push_back(scene);
     }
     return respond(call, outcome(status, scene.of).u8(scene.id));

@@ -111,6 +111,10 @@ public:
     //   {"device":D,"unbound":true}    it loses its bindings and takes none, so it reports nothing
     //   {"device":D,"own_code":CODE}   each report is followed by one under this maker's code,
     //                                  with the same attribute numbers and other values
+    //   {"device":D,"again":N}         it tells each event N times more, with new numbers
+    //   {"device":D,"answers_at_most":N}  it answers only the first N attributes of a read
+    //   {"device":D,"full":true}       it has no room for another group or scene
+    //   {"device":D,"insists":true}    it repeats what has got no default response
     int fault(std::string_view json);
 
     // Whole OTA files whose one element has `size` bytes; a firmware has 11 at least.

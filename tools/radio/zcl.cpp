@@ -1,7 +1,9 @@
 #include "tools/radio/zcl.h"
 
 #include <algorithm>
+#include <climits>
 
+#include "runtime/plat_clock.h"
 #include "tools/radio/air.h"
 #include "tools/radio/clusters.h"
 #include "tools/radio/dp_cluster.h"
@@ -72,6 +74,24 @@ RADIO_FRAME_S make_frame(const RADIO_NODE_S& node, RADIO_ATTR_S from, bool speci
     return frame;
 }
 
+void repeat_later(RADIO_NODE_S& node, const RADIO_FRAME_S& frame, int times) {
+    constexpr int64_t ANSWER_MS = 1500;
+    RADIO_TIMER& timer = node.unanswered[frame.sequence()];
+    node.air->time.restart(timer, plat_peer_ms(ANSWER_MS), [&node, frame, times] {
+        air_send(node, frame);
+        if (times > 1) repeat_later(node, frame, times - 1);
+    });
+}
+
+RADIO_FRAME_S own_frame(RADIO_NODE_S& node, RADIO_ATTR_S from, bool specific, uint8_t command,
+                        std::span<const uint8_t> payload) {
+    RADIO_FRAME_S frame = make_frame(node, from, specific, ++node.zcl_sequence, command, payload);
+    if (!node.insists) return frame;
+    frame.bytes[0] ^= NO_DEFAULT_RESPONSE;
+    repeat_later(node, frame, 5);
+    return frame;
+}
+
 void send_answer(RADIO_CALL_S& call, bool specific, uint8_t command,
                  std::span<const uint8_t> payload) {
     RADIO_FRAME_S frame =
@@ -90,7 +110,8 @@ RADIO_SLOT_S* attribute(RADIO_CALL_S& call, uint16_t id) {
 RADIO_ZCL_E on_read(RADIO_CALL_S& call) {
     if (call.in.left() % 2) return malformed;
     ByteWriter out;
-    while (call.in.left()) {
+    const int most = call.node.answers_at_most ? call.node.answers_at_most : INT_MAX;
+    for (int answers = 0; call.in.left() && answers < most; answers++) {
         const uint16_t id = call.in.le16();
         cluster_before_read(call.node, call.at(id));
         ByteWriter record;
@@ -214,7 +235,8 @@ void RADIO_CALL_S::answer(uint8_t command, std::span<const uint8_t> payload) {
 
 void radio_zcl_receive(RADIO_NODE_S& node, const RADIO_FRAME_S& frame) {
     if (frame.bytes.size() < frame.header()) return;
-    if (!frame.specific() && frame.command() == DEFAULT_RESPONSE) return;
+    if (!frame.specific() && frame.command() == DEFAULT_RESPONSE)
+        return node.air->time.cancel(node.unanswered[frame.sequence()]);
     std::optional<uint8_t> refuser;
     bool served = false;
     for (const RADIO_ENDPOINT_S& endpoint : node.endpoints) {
@@ -233,12 +255,12 @@ void radio_zcl_receive(RADIO_NODE_S& node, const RADIO_FRAME_S& frame) {
 
 RADIO_FRAME_S radio_zcl_report(RADIO_NODE_S& node, RADIO_ATTR_S from,
                                std::span<const uint8_t> records) {
-    return make_frame(node, from, false, ++node.zcl_sequence, REPORT, records);
+    return own_frame(node, from, false, REPORT, records);
 }
 
 RADIO_FRAME_S radio_zcl_command(RADIO_NODE_S& node, RADIO_ATTR_S from, uint8_t command,
                                 std::span<const uint8_t> payload) {
-    return make_frame(node, from, true, ++node.zcl_sequence, command, payload);
+    return own_frame(node, from, true, command, payload);
 }
 
 RADIO_BYTES radio_zcl_value(ByteReader& in, uint8_t type) {

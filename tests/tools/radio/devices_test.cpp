@@ -190,6 +190,22 @@ TEST_F(RadioDevices, HaveTheHabitsOfRealOnes) {
          {{0x0021, "01" + eui(lamp) + "01 0600 03" + command(0x26) + "01", {"8021 00 01 8C"}, 0}});
     radio_.press(lamp);
     EXPECT_EQ(heard(), HEXES{});
+
+    const std::string light = join("light");
+    ASSERT_EQ(radio_.fault(R"({"device":"light1","again":1,"answers_at_most":1,"full":true})"), 0);
+    radio_.press(light);
+    EXPECT_EQ(heard(), hexes({"0006 01 18 01 0A 0000 10 01", "0006 01 18 02 0A 0000 10 01"}));
+    talk(light, {{0x0000, "10 01 00 0000 0100", {"0000 01 18 01 01 0000 00 20 03"}},
+                 {0x0004, "11 02 00 204E 00", {"0004 01 19 02 00 89 204E"}}});
+    ASSERT_EQ(radio_.fault(R"({"device":"light1","again":0,"insists":true})"), 0);
+    radio_.press(light);
+    const HEX report = hex("0006 01 08 03 0A 0000 10 00");
+    EXPECT_EQ(heard(), HEXES{report});
+    clock_pass(1500);
+    EXPECT_EQ(heard(), HEXES{report});
+    ask(light, 0x0006, "10 03 0B 0A 00");
+    clock_pass(1500);
+    EXPECT_EQ(heard(), HEXES{});
 }
 
 TEST_F(RadioDevices, ABulbHasItsMakersNumbers) {
