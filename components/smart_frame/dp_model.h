@@ -94,8 +94,20 @@ enum DP_PV_STAT_E : uint8_t {
     PV_CONFIRMED = 3,  // the cloud has it
 };
 
+// The last command for a DP, and what has become of it. A new schema takes over all of it.
+struct DP_LAST_CMD_S {
+    DP_PROP_S set_prop;         // its value
+    bool was_set = false;       // there has been one since the start
+    bool set_reported = false;  // the device has answered it, or something newer has ended it
+    bool is_answer = false;     // `prop` is what the device has made of `set_prop`
+    int64_t set_ms = 0;         // when it was given
+    int64_t send_ms = 0;        // when it was sent last
+    uint32_t send_count = 0;    // repetitions of the command so far
+    bool given_up = false;      // they were in vain, and nothing has happened to the DP since
+};
+
 // Readers may look at the atomic members without the device's mutex.
-struct DP_CNTL_S {
+struct DP_CNTL_S : DP_LAST_CMD_S {
     const DP_SCHEMA_S* schema = nullptr;  // lives as long as the device's record
     DP_DESC_S dp_desc;                    // the same as in the schema
 
@@ -106,15 +118,6 @@ struct DP_CNTL_S {
     DP_RATE_RULE_S long_rule;
     int64_t update_ms = 0;     // last report of the device, by plat_now_ms; 0: never
     uint32_t rept_serial = 0;  // the last message that carried it
-
-    DP_PROP_S set_prop;         // the last command
-    bool was_set = false;       // there has been one since the start
-    bool set_reported = false;  // the device has answered it, or something newer has ended it
-    bool is_answer = false;     // `prop` is what the device has made of `set_prop`
-    int64_t set_ms = 0;         // when it was given
-    int64_t send_ms = 0;        // when it was sent last
-    uint32_t send_count = 0;    // repetitions of the command so far
-    bool given_up = false;      // they were in vain, and nothing has happened to the DP since
     std::atomic<bool> reliable = false;  // the command is repeated until it is confirmed
 };
 

@@ -29,11 +29,10 @@ void take_over(const DP_CNTL_S& old, DP_CNTL_S& dp) {
     if (is.type != T_OBJ) return;
     if (old.pv_stat != PV_NONE && convert(*old.schema, old.prop, *dp.schema, dp.prop))
         dp.pv_stat = old.pv_stat == PV_CONFIRMED ? PV_CONFIRMED : PV_LOCAL;
-    if (!old.was_set || !convert(*old.schema, old.set_prop, *dp.schema, dp.set_prop)) return;
-    dp.was_set = true;
-    dp.set_reported = old.set_reported;
-    dp.send_ms = old.send_ms;
-    dp.send_count = old.send_count;
+    DP_PROP_S set_prop;
+    if (!old.was_set || !convert(*old.schema, old.set_prop, *dp.schema, set_prop)) return;
+    static_cast<DP_LAST_CMD_S&>(dp) = old;
+    dp.set_prop = set_prop;
     dp.reliable = old.reliable.load();
 }
 

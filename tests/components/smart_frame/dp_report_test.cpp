@@ -13,6 +13,7 @@
 #include "runtime/uni_time.h"
 #include "runtime/workq.h"
 #include "smart_frame/dp_rate.h"
+#include "smart_frame/dp_reliable.h"
 #include "smart_frame/dp_renew.h"
 #include "smart_frame/dp_sync.h"
 
@@ -477,6 +478,8 @@ TEST_F(DpSync, ANewSchemaTakesOverWhatItAllows) {
     };
     EXPECT_EQ(dp_renew(LAMP, *renewed, exchange), 0);
     EXPECT_TRUE(renewed->find(1)->reliable) << "the command is repeated no more";
+    const JSON_PTR deferred(cJSON_Parse(R"({"cid":"a4c1380000000001","dps":{"1":true}})"));
+    EXPECT_TRUE(dp_reliable_is_overruled(deferred.get(), hand_now_ms - 1));
     ends.at(0)(0);  // of the message that the old record has sent
     run(3, 1);
     EXPECT_THAT(sent(), ElementsAre(R"({"dps":{"1":true,"4":"\"high\""},"cid":)"
