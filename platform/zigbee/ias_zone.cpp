@@ -54,15 +54,6 @@ std::array<uint8_t, 2> enroll(uint16_t node, uint8_t endpoint, uint16_t zone_typ
     return {ENROLLED, zone->zone_id};
 }
 
-void keep_status(uint16_t node, uint8_t endpoint, uint16_t status) {
-    EUI64 eui64{};
-    if (!emberAfDeviceTableGetEui64FromNodeId(node, eui64)) return;
-    ZONE* zone = find(eui64, endpoint);
-    if (!zone || zone->zone_status == status) return;
-    zone->zone_status = status;
-    changed();
-}
-
 }  // namespace
 
 std::span<ZONE> zb_ias_table() {
@@ -78,6 +69,13 @@ EmberStatus zb_ias_write_cie_address(uint16_t node, uint8_t endpoint) {
     ByteWriter record;
     record.le16(CIE_ADDRESS).u8(TYPE_EUI64).bytes(zb_network().eui64);
     return emberAfSendUnicast(node, aps, zb_zcl_frame(0, ZB_ZCL_WRITE, record.view()));
+}
+
+void zb_ias_keep_status(const EUI64& eui64, uint8_t endpoint, uint16_t status) {
+    ZONE* zone = find(eui64, endpoint);
+    if (!zone || zone->zone_status == status) return;
+    zone->zone_status = status;
+    changed();
 }
 
 void zb_ias_remove(const EUI64& eui64) {
@@ -96,10 +94,8 @@ uint8_t zb_ias_zone_client(ZB_COMMAND_S& command) {
     ByteReader in(command.payload);
     const uint8_t endpoint = command.aps.source_endpoint;
     if (command.id == STATUS_CHANGE) {
-        const uint16_t status = in.le16();  // older sensors leave out some of what follows
-        if (!in.ok()) return ZB_ZCL_MALFORMED;
-        keep_status(command.sender, endpoint, status);
-        return ZB_ZCL_SUCCESS;
+        in.skip(2);  // the status; older sensors leave out some of what follows
+        return in.ok() ? ZB_ZCL_SUCCESS : ZB_ZCL_MALFORMED;
     }
     if (command.id != ENROLL_REQUEST) return ZB_ZCL_UNSUPPORTED_COMMAND;
 

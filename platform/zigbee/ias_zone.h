@@ -30,6 +30,8 @@ std::span<TAL_ZG_IAS_TABLE_S> zb_ias_table();  // with the free entries
 
 // Tells a device that the gateway is where it enrols.
 EmberStatus zb_ias_write_cie_address(uint16_t node, uint8_t endpoint);
+// The last that a sensor has said, be it unasked or not.
+void zb_ias_keep_status(const EUI64& eui64, uint8_t endpoint, uint16_t status);
 void zb_ias_remove(const EUI64& eui64);  // all its zones
 void zb_ias_clear();
 

@@ -7,6 +7,7 @@
 #include <optional>
 #include <utility>
 
+#include "platform/zigbee/ias_zone.h"
 #include "runtime/bytes.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_codec.h"
@@ -81,9 +82,13 @@ constexpr int64_t REPEAT_WITHIN_MS = 7000;
 constexpr int REPEAT_WITHIN_SEQS = 48;
 constexpr size_t REMEMBERED_MAX = 180;  // of one device
 
+bool is_zone_change(const TY_APS_FRAME_S& frame) {
+    return frame.clusterId == CLUSTER_IAS_ZONE && frame.cmdType == Z3_CMD_CLUSTER &&
+           frame.cmdId == 0x00;
+}
+
 bool is_filtered(const TY_APS_FRAME_S& frame) {
-    if (frame.clusterId == CLUSTER_IAS_ZONE)
-        return frame.cmdType == Z3_CMD_CLUSTER && frame.cmdId == 0x00;  // the status has changed
+    if (frame.clusterId == CLUSTER_IAS_ZONE) return is_zone_change(frame);
     if (frame.cmdType == Z3_CMD_GLOBAL && std::ranges::count(RESPONSES, frame.cmdId) > 0)
         return false;
     return rori_z3_u16_in_list(FILTERED_CLUSTERS, frame.clusterId);
@@ -260,9 +265,21 @@ int rori_z3_CommandReceivedCb(TY_APS_FRAME_S frame) {
         PR_ERR("Data len too big, drop data.");
         return traced(frame, FLOW_TOO_LONG, OPRT_INVALID_PARM);
     }
+    host_keep_zone_status(frame);
     const int ret = rori_msg_send_now(host_msg(FROM_HOST_E::frame, frame));
     if (ret != 0) PR_ERR("Error:ZB data send gateway.");
     return traced(frame, ret == 0 ? 0 : FLOW_NOT_SENT, ret);
+}
+
+void host_keep_zone_status(const TY_APS_FRAME_S& frame) {
+    constexpr uint16_t ZONE_STATUS = 0x0002;
+    if (frame.clusterId != CLUSTER_IAS_ZONE || frame.mfrCode != 0) return;
+    std::optional<uint64_t> status;
+    if (frame.cmdType != Z3_CMD_CLUSTER)
+        status = zcl_attribute_number(frame.data, ZONE_STATUS, 2, frame.cmdId);
+    else if (is_zone_change(frame) && frame.data.size() >= 2)
+        status = ByteReader(frame.data).le16();
+    if (status) zb_ias_keep_status(frame.eui64, frame.srcEp, uint16_t(*status));
 }
 
 void host_sender_found(const EUI64& eui64, uint16_t node) {

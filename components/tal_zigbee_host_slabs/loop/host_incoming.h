@@ -14,6 +14,10 @@
 int rori_z3_CommandReceivedCb(TY_APS_FRAME_S frame);
 void host_sender_found(const EUI64& eui64, uint16_t node);
 
+// Keeps what a contact or another zone says of its state, for the next start. A change that
+// got lost, as one without power, is told by its answer to a read.
+void host_keep_zone_status(const TY_APS_FRAME_S& frame);
+
 // Fills in the EUI-64 of a device that only the interview knows yet. False: the
 // sender is unknown, or the gateway itself.
 bool host_resolve_sender(TY_APS_FRAME_S& frame);

@@ -5,6 +5,7 @@
 #include <deque>
 
 #include "host_bytes.h"
+#include "platform/zigbee/ias_zone.h"
 #include "runtime/hex_text.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_time.h"
@@ -553,6 +554,18 @@ TEST_F(HostLoop, ANumberWithOtherBytesIsNoRepeat) {
         {"a late repeat", "0100", 1, 0},
     };
     for (const auto& c : cases) EXPECT_EQ(hear(0x500, 2, 0, c.seq, c.status), c.passes) << c.what;
+}
+
+TEST_F(HostLoop, ASensorsLastWordIsKeptHoweverItComes) {
+    TAL_ZG_IAS_TABLE_S& zone = zb_ias_table()[0];
+    zone = {.eui64 = LAMP, .endpoint = 1, .zone_id = 0};
+    hear(0x0500, Z3_CMD_CLUSTER, 0x00, 1, "0100 00 00 0000");
+    EXPECT_EQ(zone.zone_status, 1);
+    hear(0x0500, Z3_CMD_GLOBAL, 0x0A, 2, "0200 19 0000");
+    EXPECT_EQ(zone.zone_status, 0);
+    host_report_cbs().read_attr_rsp({.eui64 = LAMP, .nodeId = LAMP_NODE, .srcEp = 1, .cmdId = 0x01},
+                                    0x0500, bytes_from("0200 00 19 0100"));
+    EXPECT_EQ(zone.zone_status, 1);
 }
 
 TEST_F(HostLoop, BasicAttributesBecomeMessages) {

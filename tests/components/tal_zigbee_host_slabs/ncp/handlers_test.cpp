@@ -155,7 +155,7 @@ TEST_F(Handlers, KeepZoneIdsUniqueOverARestart) {
     for (TAL_ZG_IAS_TABLE_S& zone : saved_zones) zone.node_id = 0;
     iasZoneTableLoad();
 
-    answer(0x0500, "19 09 00 21 00 00 02 00 00", 3);
+    zb_ias_keep_status(zb_device_by_node(3)->eui64, 1, 0x21);
     EXPECT_EQ(saved_zones[1].zone_status, 0x21);
     EXPECT_EQ(enrol(3), "11 09 00 00 02");
     EXPECT_EQ(enrol(4), "11 09 00 00 00");
