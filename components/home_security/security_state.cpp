@@ -12,6 +12,7 @@
 namespace {
 
 constexpr int64_t SECOND_MS = 1000;
+constexpr uint32_t CLUSTER_LATE_MAX_S = 60;
 constexpr int64_t CLOCK_SET_AFTER = 1603940058;  // earlier times count from a start
 
 // --- sids: "c" or "d", the POSIX time, a sequence number
@@ -199,10 +200,11 @@ uint32_t SecurityEvent::arm(const SECURITY_MODE_CMD_S& cmd, uint32_t delay_s,
         stop_arm_delay(cmd.tid);
         return 0;
     }
-    // Another gateway's clock may never have been set.
-    const int64_t earliest = cmd.from == SECURITY_FROM_CLUSTER ? CLOCK_SET_AFTER : 0;
-    if (cmd.trigger_time > earliest && cmd.trigger_time < now_.posix)
-        delay_s -= std::min(delay_s, now_.posix - cmd.trigger_time);
+    const bool has_begun = cmd.trigger_time > 0 && cmd.trigger_time < now_.posix;
+    const uint32_t passed_s = has_begun ? now_.posix - cmd.trigger_time : 0;
+    // No message of another gateway is under way for longer: then one of the clocks is wrong.
+    if (cmd.from != SECURITY_FROM_CLUSTER || passed_s <= CLUSTER_LATE_MAX_S)
+        delay_s -= std::min(delay_s, passed_s);
     PR_DEBUG("Home security alarm after %us.", delay_s);
     st_.arm_tid = cmd.tid;
     st_.arm_countdown = countdown_of(delay_s, now_.ms);

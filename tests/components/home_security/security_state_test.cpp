@@ -95,7 +95,11 @@ TEST_F(Machine, TheSenderShowsInTheReportAndTheDelayCountsFromItsTime) {
          R"("slave")",
          20000,
          false},
-        {{"1", "", "", "x", SECURITY_FROM_CLUSTER, 90}, R"("sid":"x")", R"("slave")", 30000, false},
+        {{"1", "", "", "x", SECURITY_FROM_CLUSTER, NOON - 3600},  // by a clock that is slow
+         R"("sid":"x")",
+         R"("slave")",
+         30000,
+         false},
         {{"1", "", "", "", SECURITY_FROM_CLOUD, NOON - 40},
          R"("countdown":0)",
          R"("slave")",
