@@ -350,8 +350,8 @@ int send(REPORT_S& r) {
     if (!r.is_bound) return DP_NOT_BOUND;
 
     compose(r, ids, serial);
-    if (r.channels == CHAN_LOCAL) {
-        sf_get_local_channel()(SF_MSG_PTR(r.out, &r.out->msg));
+    if (!r.opt.is_told || r.channels == CHAN_LOCAL) {
+        if (r.opt.is_told) sf_get_local_channel()(SF_MSG_PTR(r.out, &r.out->msg));
         dp_send_settle(*r.dev, *r.out, 0);
         return 0;
     }

@@ -74,6 +74,7 @@ struct DP_REPT_OPT_S {
     bool only_late = false;     // those that the cloud has, or that have changed since
     bool retransmit = true;     // see above
     bool is_repeat = false;     // the post hooks had it before, and don't get it again
+    bool is_told = true;        // false: the cloud has it, and it is only kept
     bool wait = true;           // false: a raw or waiting one returns once it is published
     uint32_t timeout_s = 6;
 };

@@ -27,7 +27,7 @@ int gw_dp_sync_init();  // the first use does it too
 int gw_dp_sync_add(std::string_view gw_id, std::string_view dev_id, uint8_t dpid);
 
 // All unknown values of this gateway's device, as far as the cloud has them. They are old,
-// so no rule hears of them, and no movement is among them.
+// so nobody is told of them, and no movement is among them.
 int gw_dp_sync_fill(std::string_view dev_id);
 
 // `json` is {"cid":...,"dps":{...}}.

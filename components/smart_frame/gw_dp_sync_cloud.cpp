@@ -179,9 +179,11 @@ void report(const std::string& dev_id, const std::vector<OBJ_DP_S>& values, bool
     report.dps = values.data();
     report.cnt = uint32_t(values.size());
     report.form = 1;
-    // The device may report just now, and knows better than the cloud.
-    const int ret =
-        ty_dp_report(report, {.force = true, .only_unknown = true, .is_repeat = !is_for_rules});
+    // The device may report just now, and knows better than the cloud. Beside the rules nobody
+    // is told: who opened a lock days ago would be news again.
+    const int ret = ty_dp_report(
+        report,
+        {.force = true, .only_unknown = true, .is_repeat = !is_for_rules, .is_told = is_for_rules});
     if (ret != 0) PR_DEBUG("ret:%d", ret);  // the value is in the model all the same
 }
 

@@ -155,7 +155,7 @@ TEST(GwDpSync, TakesOnlyMissingValuesFromTheCloud) {
     EXPECT_EQ(waiting_jobs(), 0u);
 }
 
-TEST(GwDpSync, FillsInASleeperOnceAndTellsNoRule) {
+TEST(GwDpSync, FillsInASleeperOnceAndTellsNobody) {
     world_start(SCHEMA);
     for (const char* id : {"sleeper", "unknown"}) {
         world_add(id, SCHEMA);
@@ -172,8 +172,8 @@ TEST(GwDpSync, FillsInASleeperOnceAndTellsNoRule) {
                    "]";
     pass_s(3);
     EXPECT_THAT(run_jobs(), ElementsAre(R"({"nodeIds":"sleeper,unknown"})"));
-    EXPECT_THAT(world_take(&WORLD_S::published),
-                ElementsAre(R"({"dps":{"2":"high","3":7},"cid":"sleeper","type":"query"})"));
+    EXPECT_TRUE(is_known("sleeper", 2) && is_known("sleeper", 3));
+    EXPECT_THAT(world_take(&WORLD_S::published), IsEmpty()) << "the cloud has them";
     EXPECT_EQ(heard, 1);
     pass_s(200);
     EXPECT_EQ(waiting_jobs(), 0u);
