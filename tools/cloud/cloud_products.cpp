@@ -13,6 +13,7 @@ constexpr char PER_MILLE[] = R"({"type":"value","min":0,"max":1000,"scale":0})";
 constexpr char TEXT[] = R"({"type":"string","maxlen":255})";
 constexpr char LIGHT_MODE[] = R"({"type":"enum","range":["white","colour","scene","music"]})";
 constexpr char CURTAIN_CONTROL[] = R"({"type":"enum","range":["open","stop","close"]})";
+constexpr char PRESS[] = R"({"type":"enum","range":["single_click","double_click","long_press"]})";
 constexpr char COUNT[] = R"({"type":"value","min":0,"max":1000000,"scale":0})";
 constexpr const char* RAW = nullptr;
 
@@ -48,6 +49,10 @@ constexpr DP_S DPS[] = {
     {"homedoor00000001", 1, "open", "ro", BOOL},
     {"homedoor00000001", 2, "battery", "ro", BATTERY},
     {"homedoor00000001", 4, "tamper", "ro", BOOL},
+
+    {"homebutton000001", 1, "button_1", "ro", PRESS},
+    {"homebutton000001", 2, "button_2", "ro", PRESS},
+    {"homebutton000001", 10, "battery", "ro", BATTERY},
 
     {"hometemp00000001", 1, "temperature", "ro",
      R"({"type":"value","min":-400,"max":1250,"scale":1})"},
@@ -174,6 +179,7 @@ constexpr SCREEN_S SCREENS[] = {
     {"homeblaster00001", "wnykq", ""},
     {"homebridge000001", "other", R"("1":"ready")"},
     {"homechild0000001", "kg", R"("1":"switch_1")", "1"},
+    {"homebutton000001"},
     {"rocker01"},
     {"homeremote000001"},
     {"homeair000000001"},

@@ -123,6 +123,20 @@ void tell(RADIO_NODE_S& node, RADIO_SLOT_S& slot) {
     device_report(node);
 }
 
+// It has no state, so each press is a command.
+bool is_button(const RADIO_NODE_S& node, uint8_t endpoint) {
+    return std::ranges::any_of(node.endpoints, [&](const RADIO_ENDPOINT_S& its) {
+        return its.number == endpoint && std::ranges::count(its.clients, RADIO_ON.cluster);
+    });
+}
+
+void press_button(RADIO_NODE_S& node, uint8_t endpoint) {
+    constexpr uint8_t PRESSED = 0xFD, ONCE = 0;
+    if (node.counts_anew) node.zcl_sequence = 0;
+    for (int i = 0; i <= node.again; i++)
+        air_send(node, radio_zcl_command(node, {RADIO_ON.cluster, 0, endpoint}, PRESSED, {{ONCE}}));
+}
+
 }  // namespace
 
 RADIO_NODE_S& device_add(RADIO_AIR_S& air, const RADIO_DEVICE_S& row, size_t number) {
@@ -185,6 +199,7 @@ int device_press(RADIO_NODE_S& node, uint8_t endpoint) {
     }
     if (const RADIO_ROLE_S* role = role_of(node); role && role->press)
         return role->press(node, endpoint);
+    if (is_button(node, endpoint)) return press_button(node, endpoint), 0;
     for (RADIO_ATTR_S at : {RADIO_ON, RADIO_ZONE_STATUS, RADIO_ATTR_S{RADIO_DP_CLUSTER, 1}}) {
         at.endpoint = endpoint;
         const RADIO_SLOT_S* slot = device_slot(node, at);

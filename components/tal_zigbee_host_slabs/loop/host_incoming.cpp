@@ -22,6 +22,7 @@
 namespace {
 
 constexpr uint16_t CLUSTER_BASIC = 0x0000;
+constexpr uint16_t CLUSTER_ON_OFF = 0x0006;
 constexpr uint16_t CLUSTER_TIME = 0x000A;
 constexpr uint16_t CLUSTER_GREEN_POWER = 0x0021;
 constexpr uint16_t CLUSTER_IAS_ZONE = 0x0500;
@@ -73,6 +74,9 @@ void forget_rejoin(const EUI64& eui64) {
 //
 // Some switch themselves off between two events, and then count anew. So a number that
 // comes again with other bytes is no repeat.
+//
+// Some tell each press of a button two or three times, with new numbers. People press
+// more slowly, or the device calls it a double press.
 
 constexpr uint16_t FILTERED_CLUSTERS[] = {0x0006, 0x0500, 0xEF00, 0x0402, 0x0405,
                                           0x0008, 0x0300, 0x0400, 0x0009};
@@ -80,6 +84,7 @@ constexpr uint16_t FILTERED_CLUSTERS[] = {0x0006, 0x0500, 0xEF00, 0x0402, 0x0405
 constexpr uint8_t RESPONSES[] = {0x01, 0x04, 0x07, 0x09, 0x0D, 0x10, 0x12, 0x14, 0x16};
 constexpr int64_t REPEAT_WITHIN_MS = 7000;
 constexpr int REPEAT_WITHIN_SEQS = 48;
+constexpr int64_t SAME_PRESS_WITHIN_MS = 400;
 constexpr size_t REMEMBERED_MAX = 180;  // of one device
 
 bool is_zone_change(const TY_APS_FRAME_S& frame) {
@@ -100,6 +105,10 @@ size_t hash_of(const TY_APS_FRAME_S& frame) {
     return std::hash<std::string>()(said);
 }
 
+bool is_press(const TY_APS_FRAME_S& frame) {
+    return frame.clusterId == CLUSTER_ON_OFF && frame.cmdType == Z3_CMD_CLUSTER;
+}
+
 bool is_repeat(const TY_APS_FRAME_S& frame) {
     if (!is_filtered(frame)) return false;
     const PASSED_S now{frame.srcEp, frame.clusterId, frame.zclSeq, hash_of(frame), plat_now_ms()};
@@ -116,6 +125,8 @@ bool is_repeat(const TY_APS_FRAME_S& frame) {
         if (old.seq == now.seq) same = &old;
     }
     const bool is_late = last && now.seq < last->seq && last->seq - now.seq <= REPEAT_WITHIN_SEQS;
+    const bool is_same_press = last && is_press(frame) && last->hash == now.hash &&
+                               now.at_ms - last->at_ms < SAME_PRESS_WITHIN_MS;
     if (same && same->hash != now.hash) {
         std::erase_if(frames, [&](const PASSED_S& old) { return old.is_kin(now); });
     } else if (same || is_late) {
@@ -125,7 +136,8 @@ bool is_repeat(const TY_APS_FRAME_S& frame) {
     }
     if (frames.size() == REMEMBERED_MAX) frames.pop_front();
     frames.push_back(now);
-    return false;
+    if (is_same_press) PR_DEBUG(" Data drop: ep:%d tells its press again.", now.endpoint);
+    return is_same_press;
 }
 
 // --- the Basic cluster. Each `take_` is true when the frame has no more to say.

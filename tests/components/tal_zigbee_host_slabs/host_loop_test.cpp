@@ -568,6 +568,25 @@ TEST_F(HostLoop, ASensorsLastWordIsKeptHoweverItComes) {
     EXPECT_EQ(zone.zone_status, 1);
 }
 
+TEST_F(HostLoop, APressThatIsToldAgainIsOne) {
+    const struct {
+        const char* what;
+        int64_t after_ms;
+        uint8_t type, cmd, seq;
+        const char* how;
+        int passes;
+    } cases[] = {
+        {"a press", 0, 2, 0xFD, 1, "00", 1},         {"again", 200, 2, 0xFD, 2, "00", 0},
+        {"and again", 300, 2, 0xFD, 3, "00", 0},     {"the next press", 400, 2, 0xFD, 4, "00", 1},
+        {"a double one", 100, 2, 0xFD, 5, "01", 1},  {"once more", 100, 2, 0xFD, 6, "00", 1},
+        {"a state", 0, 1, 0x0A, 7, "0000 10 01", 1}, {"again", 0, 1, 0x0A, 8, "0000 10 01", 1},
+    };
+    for (const auto& c : cases) {
+        clock_pass(c.after_ms);
+        EXPECT_EQ(hear(6, c.type, c.cmd, c.seq, c.how), c.passes) << c.what;
+    }
+}
+
 TEST_F(HostLoop, BasicAttributesBecomeMessages) {
     EXPECT_EQ(hear(0, 1, 0x0A, 1, "DFFF 41 0D 0100000007 0000000008 010203"), 1);
     EXPECT_EQ(told.begin()->second.payload,

@@ -197,6 +197,12 @@ TEST_F(RadioDevices, HaveTheHabitsOfRealOnes) {
     EXPECT_EQ(heard(), hexes({"0006 01 18 01 0A 0000 10 01", "0006 01 18 02 0A 0000 10 01"}));
     talk(light, {{0x0000, "10 01 00 0000 0100", {"0000 01 18 01 01 0000 00 20 03"}},
                  {0x0004, "11 02 00 204E 00", {"0004 01 19 02 00 89 204E"}}});
+
+    const std::string button = join("button");
+    ASSERT_EQ(radio_.fault(R"({"device":"button1","again":1})"), 0);
+    radio_.press(button, 2);
+    EXPECT_EQ(heard(), hexes({"0006 02 11 01 FD 00", "0006 02 11 02 FD 00"}));
+
     ASSERT_EQ(radio_.fault(R"({"device":"light1","again":0,"insists":true})"), 0);
     radio_.press(light);
     const HEX report = hex("0006 01 08 03 0A 0000 10 00");
