@@ -308,9 +308,14 @@ void air_announce(RADIO_NODE_S& node) {
                     .options = 0});
 }
 
+void air_change_node_id(RADIO_NODE_S& node) {
+    node.node_id = free_node_id(*node.air);
+    node.owes_route = true;
+}
+
 void air_rejoin(RADIO_NODE_S& node, bool new_node_id) {
     if (!node.air->up || !node.powered || !belongs(node)) return;
-    if (new_node_id) node.node_id = free_node_id(*node.air);
+    if (new_node_id) air_change_node_id(node);
     node.air->tell(node.name + " rejoins");
     enter(node, REJOINED);
 }

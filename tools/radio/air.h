@@ -77,5 +77,6 @@ void air_incoming(RADIO_AIR_S& air, uint8_t type, std::span<const uint8_t> aps, 
 void air_send(RADIO_NODE_S& node, const RADIO_FRAME_S& frame);
 void air_announce(RADIO_NODE_S& node);
 void air_rejoin(RADIO_NODE_S& node, bool new_node_id);
+void air_change_node_id(RADIO_NODE_S& node);  // and tells nobody
 void air_leave(RADIO_NODE_S& node);
 void air_send_green_power(RADIO_NODE_S& node, uint8_t command, std::span<const uint8_t> payload);

@@ -116,6 +116,7 @@ struct RADIO_NODE_S : RADIO_DEVICE_STATE_S {
     uint16_t own_code = 0;     // under which it reports other values with the same numbers
     int again = 0;             // so often it tells each event once more, with a new number
     int answers_at_most = 0;   // attributes in one answer; 0: all
+    bool answers_apart = false;  // each attribute in a frame of its own
     bool full = false;         // it has no room for a group or a scene
     bool insists = false;      // it asks for default responses, and repeats what has got none
     std::map<uint8_t, RADIO_TIMER> unanswered;  // by the number of its frame

@@ -201,8 +201,8 @@ void do_fault(StandInRadio& radio, const WORDS& args, std::ostream&) {
         command_mistake(
             "a fault is an object of lose, spoil, nak, stall, key_status, drop, drop_answers, "
             "lose_child, step_ms, own_code, again, answers_at_most (numbers), reset, freeze, "
-            "forget, new_chip, silent, twice, counts_anew, unbound, full, insists (true or false), "
-            "refuse, device");
+            "forget, new_chip, silent, twice, counts_anew, unbound, answers_apart, moves, full, "
+            "insists (true or false), refuse, device");
 }
 
 // A row whose one argument is a device, which is shown afterwards.

@@ -113,6 +113,8 @@ public:
     //                                  with the same attribute numbers and other values
     //   {"device":D,"again":N}         it tells each event N times more, with new numbers
     //   {"device":D,"answers_at_most":N}  it answers only the first N attributes of a read
+    //   {"device":D,"answers_apart":true}  it answers each attribute in a frame of its own
+    //   {"device":D,"moves":true}      it gets another node id, and tells nobody
     //   {"device":D,"full":true}       it has no room for another group or scene
     //   {"device":D,"insists":true}    it repeats what has got no default response
     int fault(std::string_view json);

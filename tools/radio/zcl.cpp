@@ -120,9 +120,12 @@ RADIO_ZCL_E on_read(RADIO_CALL_S& call) {
         else
             record.le16(id).u8(uint8_t(no_attribute));
         if (out.size() + record.size() > PAYLOAD_MAX) break;
-        out.bytes(record.view());
+        if (call.node.answers_apart)
+            call.answer(READ_RESPONSE, record.view());
+        else
+            out.bytes(record.view());
     }
-    call.answer(READ_RESPONSE, out.view());
+    if (!call.node.answers_apart) call.answer(READ_RESPONSE, out.view());
     return ok;
 }
 

@@ -15,7 +15,9 @@
 #include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
 #include "tal_zigbee_host_slabs/loop/held_frames.h"
 #include "tal_zigbee_host_slabs/loop/host_join_reports.h"
+#include "tal_zigbee_host_slabs/loop/host_send.h"
 #include "tal_zigbee_host_slabs/loop/host_state.h"
+#include "tal_zigbee_host_slabs/loop/read_answers.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
 #include "tal_zigbee_host_slabs/zcl_attribute.h"
 
@@ -249,6 +251,17 @@ int traced(const TY_APS_FRAME_S& frame, int flow_err, int result) {
     return result;
 }
 
+int pass_on(const TY_APS_FRAME_S& frame) {
+    if (frame.data.size() > Z3_FRAME_UP_MAX) {
+        PR_ERR("Data len too big, drop data.");
+        return traced(frame, FLOW_TOO_LONG, OPRT_INVALID_PARM);
+    }
+    host_keep_zone_status(frame);
+    const int ret = rori_msg_send_now(host_msg(FROM_HOST_E::frame, frame));
+    if (ret != 0) PR_ERR("Error:ZB data send gateway.");
+    return traced(frame, ret == 0 ? 0 : FLOW_NOT_SENT, ret);
+}
+
 }  // namespace
 
 int rori_z3_CommandReceivedCb(TY_APS_FRAME_S frame) {
@@ -273,14 +286,13 @@ int rori_z3_CommandReceivedCb(TY_APS_FRAME_S frame) {
         PR_DEBUG(" Waring:*********seq num invalid, drop data.");
         return traced(frame, FLOW_REPEAT, 0);
     }
-    if (frame.data.size() > Z3_FRAME_UP_MAX) {
-        PR_ERR("Data len too big, drop data.");
-        return traced(frame, FLOW_TOO_LONG, OPRT_INVALID_PARM);
-    }
-    host_keep_zone_status(frame);
-    const int ret = rori_msg_send_now(host_msg(FROM_HOST_E::frame, frame));
-    if (ret != 0) PR_ERR("Error:ZB data send gateway.");
-    return traced(frame, ret == 0 ? 0 : FLOW_NOT_SENT, ret);
+    return read_answers_join(frame) ? pass_on(frame) : 0;
+}
+
+void host_answers_step() {
+    read_answers_step(host_read_rest, [](const TY_APS_FRAME_S& answer) {
+        (void)pass_on(answer);  // logs
+    });
 }
 
 void host_keep_zone_status(const TY_APS_FRAME_S& frame) {

@@ -12,6 +12,7 @@
 // 0: passed on, consumed, dropped or held until its sender is found; -2: too long; -1: the
 // send failed.
 int rori_z3_CommandReceivedCb(TY_APS_FRAME_S frame);
+void host_answers_step();  // for answers that come in parts, see read_answers.h
 void host_sender_found(const EUI64& eui64, uint16_t node);
 
 // Keeps what a contact or another zone says of its state, for the next start. A change that

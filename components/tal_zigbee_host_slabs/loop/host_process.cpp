@@ -9,11 +9,13 @@
 #include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
 #include "tal_zigbee_host_slabs/loop/host_backup.h"
 #include "tal_zigbee_host_slabs/loop/host_commands.h"
+#include "tal_zigbee_host_slabs/loop/host_incoming.h"
 #include "tal_zigbee_host_slabs/loop/host_network.h"
 #include "tal_zigbee_host_slabs/loop/host_radio.h"
 #include "tal_zigbee_host_slabs/loop/host_reports.h"
 #include "tal_zigbee_host_slabs/loop/host_send.h"
 #include "tal_zigbee_host_slabs/loop/host_state.h"
+#include "tal_zigbee_host_slabs/loop/read_answers.h"
 
 namespace {
 
@@ -87,6 +89,7 @@ void rori_gw_host_process_poll() {
     host_backup_step();
     overflow_step();
     host_late_frames_step();
+    host_answers_step();
 
     const int64_t now = plat_now_ms();
     TY_Z3_MSG_S msg;
@@ -109,7 +112,7 @@ void rori_gw_host_process_drop_frames() {
 HOST_WAIT_S rori_gw_host_process_wait() {
     const int64_t due_ms =
         std::min({host_network_due_ms(), host_backup_due_ms(), host_radio_due_ms(),
-                  overflow_due_ms(), host_late_frames_due_ms()});
+                  overflow_due_ms(), host_late_frames_due_ms(), read_answers_due_ms()});
     const int64_t from_ms = messages_from_ms();
     if (plat_now_ms() >= from_ms) return {st.fd, taken().empty() ? due_ms : 0};
     return {-1, std::min(due_ms, from_ms)};

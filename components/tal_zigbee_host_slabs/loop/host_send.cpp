@@ -10,6 +10,7 @@
 #include "tal_zigbee_host_slabs/loop/host_network.h"
 #include "tal_zigbee_host_slabs/loop/host_state.h"
 #include "tal_zigbee_host_slabs/loop/late_frames.h"
+#include "tal_zigbee_host_slabs/loop/read_answers.h"
 #include "tal_zigbee_host_slabs/ncp/ncp_config.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
 #include "tal_zigbee_host_slabs/zcl_attribute.h"
@@ -198,11 +199,18 @@ int slabs_cmd_aps_handle(std::span<const uint8_t> payload) {
     if (ret != 0) return ret == UNKNOWN_TYPE ? 2 : REFUSED;
     // The send logs its status; the device layer sees a failure by the missing report.
     const int status = out.cmdType == Z3_CMD_ZDO ? send_zdo(out) : send_zcl(out);
+    if (status == ZB_OK) read_answers_await(frame, out);
     if (!may_wait)
         late_frames_passed_by(frame);
     else if (is_congested(status))
         late_frames_add(frame);
     return 0;
+}
+
+std::optional<uint8_t> host_read_rest(const TY_APS_FRAME_S& read) {
+    TY_APS_FRAME_S out;
+    if (host_recovery_running() || rori_gw_host_aps_frame_decode(read, out) != 0) return {};
+    return send_zcl(out) == ZB_OK ? std::optional(out.zclSeq) : std::nullopt;
 }
 
 void host_late_frames_step() {

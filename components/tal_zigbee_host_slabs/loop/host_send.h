@@ -8,6 +8,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string_view>
 
@@ -16,6 +17,9 @@
 // A TY_APS_FRAME_S of the device layer. 0: handed to the radio, or dropped during a
 // recovery; 2: unknown cmdType; 255: refused.
 int slabs_cmd_aps_handle(std::span<const uint8_t> payload);
+
+// For read_answers.h: the frame's number, or none if the radio refuses it.
+std::optional<uint8_t> host_read_rest(const TY_APS_FRAME_S& read);
 
 void host_late_frames_step();  // sends one that waits, if the radio has room
 int64_t host_late_frames_due_ms();

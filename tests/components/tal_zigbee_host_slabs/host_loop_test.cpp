@@ -587,6 +587,45 @@ TEST_F(HostLoop, APressThatIsToldAgainIsOne) {
     }
 }
 
+TEST_F(HostLoop, AnswersInPartsAreJoined) {
+    const TY_APS_FRAME_S read{.eui64 = LAMP,
+                              .clusterId = 6,
+                              .dstEp = 0xFF,
+                              .cmdType = 1,
+                              .sendMode = Z3_SEND_UNICAST,
+                              .data = bytes_from("0000 0140 FEFE")};
+    const std::string on = "0000 00 10 01 ", time = "0140 00 21 0500 ", refused = "FEFE 86";
+    const auto hear_all = [](const TEXTS& parts) {
+        int passed = 0;
+        for (const std::string& part : parts) passed = hear(6, 1, 0x01, 0x42, part);
+        return passed;
+    };
+    const auto passed = [] { return take<TY_APS_FRAME_S>(FROM_HOST_E::frame).data; };
+
+    for (const TEXTS& parts :
+         {TEXTS{on + time + refused}, TEXTS{on, time, refused}, TEXTS{on, on, time + refused}}) {
+        send(TO_HOST_E::send_frame, read);
+        EXPECT_EQ(hear_all(parts), 1);
+        EXPECT_EQ(passed(), bytes_from(on + time + refused));
+    }
+    pass(10'000);
+    EXPECT_EQ(hear(6, 1, 0x01, 0x42, on), 1) << "nobody asks any more";
+
+    // It answers one at a time, and at last not at all.
+    radio.frames.clear();
+    send(TO_HOST_E::send_frame, read);
+    EXPECT_EQ(hear_all({on}), 0);
+    pass(500);
+    EXPECT_EQ(hear_all({time}), 0);
+    pass(500);
+    ASSERT_THAT(radio.frames, SizeIs(3));
+    EXPECT_EQ(lower_hex(std::span(radio.frames[1].data).subspan(3)), "0140fefe");
+    EXPECT_EQ(lower_hex(std::span(radio.frames[2].data).subspan(3)), "fefe");
+    EXPECT_THAT(types(), IsEmpty());
+    pass(1500);
+    EXPECT_EQ(passed(), bytes_from(on + time + refused));
+}
+
 TEST_F(HostLoop, BasicAttributesBecomeMessages) {
     EXPECT_EQ(hear(0, 1, 0x0A, 1, "DFFF 41 0D 0100000007 0000000008 010203"), 1);
     EXPECT_EQ(told.begin()->second.payload,
