@@ -7,6 +7,7 @@
 #include "home_security/home_security.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
+#include "smart_frame/dp_report.h"
 #include "subdev/heartbeat/subdev_hb.h"
 
 namespace {
@@ -67,6 +68,8 @@ bool holds_already(const CONDITION_S& cond) {
         PR_DEBUG("Dev:%s is offliine, will skip.", uni_printable(exp.cid).c_str());
         return false;
     }
+    // That a lock was opened once doesn't leave it open.
+    if (sf_dp_is_event(exp.cid, exp.dpid)) return false;
     const auto value = dp_exp_local_value_get(exp.cid, exp.dpid);
     return value && dp_exp_compare(exp, *value);
 }
