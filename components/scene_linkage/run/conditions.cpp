@@ -7,6 +7,7 @@
 #include "runtime/tal_log.h"
 #include "scene_linkage/run/detection.h"
 #include "scene_linkage/run/multi_control.h"
+#include "smart_frame/dp_report.h"
 #include "smart_frame/dp_value.h"
 
 namespace {
@@ -41,6 +42,11 @@ void stop_tm_duration_proc(COND_STATE_S& state) {
 
 enum class Taken { no, quietly, as_trigger };
 
+// A lock that opens says "true" each time, and never "false" in between.
+bool is_event(const CONDITION_S& cond) {
+    return cond.trig_tp == TRIG_TP_DP_EXP && sf_dp_is_event(cond.dp_exp.cid, cond.dp_exp.dpid);
+}
+
 Taken take_comparison(RULE_EXE_S& exe, size_t index, const cJSON* dp) {
     const CONDITION_S& cond = exe.conditions[index];
     COND_STATE_S& state = exe.states[index];
@@ -49,7 +55,7 @@ Taken take_comparison(RULE_EXE_S& exe, size_t index, const cJSON* dp) {
         PR_ERR("type error tp:%d nxt->type:%d", int(cond.dp_exp.operand.index()), dp->type);
         return Taken::no;
     }
-    if (value == state.known) return Taken::no;
+    if (value == state.known && !is_event(cond)) return Taken::no;
     state.known.reset();
     const bool holds = dp_exp_compare(cond.dp_exp, *value);
     if (cond.trig_tp == TRIG_TP_DP_EXP) {
@@ -134,7 +140,7 @@ bool was_so_before(const CONDITION_S& cond, const COND_STATE_S& state) {
     if (cond.trig_tp != TRIG_TP_DP_EXP || state.reported || state.stat != CS_INVALID) return false;
     PR_DEBUG("GET INTO");
     const auto value = dp_exp_local_value_get(cond.dp_exp.cid, cond.dp_exp.dpid);
-    return value && dp_exp_compare(cond.dp_exp, *value);
+    return value && dp_exp_compare(cond.dp_exp, *value) && !is_event(cond);
 }
 
 bool any_is_ready(const RULE_EXE_S& exe) {
@@ -188,6 +194,7 @@ void conditions_begin(RULE_EXE_S& exe, const RULE_EXE_S* former) {
         else if (cond.trig_tp == TRIG_TP_DP_EXP && cond.strategy != STRATEGY_REPEAT)
             exe.states[i].known = dp_exp_local_value_get(cond.dp_exp.cid, cond.dp_exp.dpid);
     }
+    conditions_end_events(exe);
 }
 
 std::vector<COND_MATCH_S> conditions_take_report(RULE_EXE_S& exe, RULE_REPORT_S& report) {
@@ -208,6 +215,13 @@ std::vector<COND_MATCH_S> conditions_take_report(RULE_EXE_S& exe, RULE_REPORT_S&
         return std::pair(exe.states[match.index].stat != CS_READY, match.index);
     });
     return matches;
+}
+
+void conditions_end_events(RULE_EXE_S& exe) {
+    if (exe.flow.state == FLOW_DEFERRED) return;
+    for (size_t i = 0; i < exe.conditions.size(); ++i)
+        if (exe.states[i].stat != CS_INVALID && is_event(exe.conditions[i]))
+            exe.states[i].stat = CS_INVALID;
 }
 
 void cond_state_set(const CONDITION_S& cond, bool holds, COND_STATE_S& state) {

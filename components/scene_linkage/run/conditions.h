@@ -32,6 +32,10 @@ struct COND_MATCH_S {
 // beside the stale value of another. Those that are CS_READY come first.
 std::vector<COND_MATCH_S> conditions_take_report(RULE_EXE_S& exe, RULE_REPORT_S& report);
 
+// An event holds for its own report alone, or until the run that was put off for it. Call it
+// behind both.
+void conditions_end_events(RULE_EXE_S& exe);
+
 // The state after a comparison.
 void cond_state_set(const CONDITION_S& cond, bool holds, COND_STATE_S& state);
 

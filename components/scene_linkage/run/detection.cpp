@@ -59,8 +59,10 @@ void on_deferral_over(RULE_EXE_S& exe, FLOW_STATE_E next) {
 
 void defer(RULE_EXE_S& exe, int64_t delay_ms, FLOW_STATE_E next) {
     PR_DEBUG("rule %s delay exe:%d ms", exe.name(), int(delay_ms));
-    exe.deferral =
-        rule_timer_start(exe, delay_ms, [next](RULE_EXE_S& its) { on_deferral_over(its, next); });
+    exe.deferral = rule_timer_start(exe, delay_ms, [next](RULE_EXE_S& its) {
+        on_deferral_over(its, next);
+        conditions_end_events(its);
+    });
     if (exe.deferral) exe.flow.state = FLOW_DEFERRED;
 }
 

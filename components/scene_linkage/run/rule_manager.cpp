@@ -95,8 +95,10 @@ void on_report(const POSTED_REPORT_S& posted) {
 
     RULE_REPORT_S report = {posted.dev_id, posted.node_id, dps.get()};
     std::vector<RULE_EXE_S*> passed;
-    for (const RULE_EXE_PTR& exe : rules | std::views::reverse)
+    for (const RULE_EXE_PTR& exe : rules | std::views::reverse) {
         if (passes(*exe, report, posted.is_query)) passed.push_back(exe.get());
+        conditions_end_events(*exe);
+    }
     for (RULE_EXE_S* exe : passed) rule_run(*exe);
 }
 

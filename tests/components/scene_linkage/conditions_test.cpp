@@ -35,6 +35,7 @@ TEST_F(RuleConditions, ReportsRunRules) {
     };
     const std::string c_is_on = when("c", "'$dp1','==',true");
     const std::string c_was_on = when("c", "'$dp2','==',true");
+    const std::string b_unlocks = when("b", "'$dp2','==',true");
     const struct {
         const char* what;
         TEXTS conditions;
@@ -99,6 +100,19 @@ TEST_F(RuleConditions, ReportsRunRules) {
           {"a", "{'1':true}", 0, 2},
           {"a", "{'1':false}", 0, 1},
           {"a", "{'1':true}", 1}}},
+        {"an event is news each time, but no answer is one",
+         {b_unlocks},
+         {{"b", "{'2':true}", 1},
+          {"b", "{'2':true}", 0, 1},
+          {"b", "{'2':true}", 0, 2},
+          {"b", "{'2':true}", 1}}},
+        {"it holds for its own report alone",
+         {b_unlocks, DOOR_OPENS},
+         {{"a", "{'1':false}", 0},
+          {"b", "{'2':true}", 0},
+          {"a", "{'1':true}", 0},
+          {"b", "{'2':true}", 1},
+          {"b", "{'2':true}", 1}}},
         {"any report",
          {when("a", "'$dp3'", "'condType':2")},
          {{"a", "{'3':1}", 1}, {"a", "{'3':1}", 1}, {"a", "{'1':true}", 0}}},
@@ -132,7 +146,8 @@ TEST_F(RuleConditions, ReportsRunRules) {
          {{"a", "{'1':true}", 0}, {"c", "{'1':true}", 0}, {"a", "{'1':true}", 1}},
          status({when("gone", "'$dp1','==',false"), c_is_on}, 1)},
     };
-    report("c", "{'2':true}");
+    sf_event_dp_register_cb([](auto id, uint8_t dpid) { return id == "b" && dpid == 2; });
+    for (const char* id : {"b", "c"}) report(id, "{'2':true}");
     for (const auto& c : cases) {
         report("a", "{'1':false}");
         const std::string id = "r" + std::to_string(&c - cases);
@@ -239,17 +254,20 @@ std::vector<int> every(int step, int last, std::vector<int> then) {
 }
 
 TEST_F(RuleFlow, RunsAreASecondApart) {
-    put(rule("r", {when("a", "'$dp1','==',true", REPEAT)}, {LIGHT_ON}));
-    report("a", "{'1':true}");
-    pass(300);
-    report("a", "{'1':true}");
-    report("a", "{'1':true}");
-    pass(600);
-    EXPECT_EQ(commands().size(), 1u);
-    pass(100);
-    EXPECT_EQ(commands().size(), 1u);
-    pass(3000, 1000);
-    EXPECT_THAT(commands(), IsEmpty());
+    for (const bool is_event : {false, true}) {
+        sf_event_dp_register_cb([is_event](auto, auto) { return is_event; });
+        put(rule("r", {when("a", "'$dp1','==',true", is_event ? "" : REPEAT)}, {LIGHT_ON}));
+        report("a", "{'1':true}");
+        pass(300);
+        report("a", "{'1':true}");
+        report("a", "{'1':true}");
+        pass(600);
+        EXPECT_EQ(commands().size(), 1u);
+        pass(100);
+        EXPECT_EQ(commands().size(), 1u);
+        pass(3000, 1000);
+        EXPECT_THAT(commands(), IsEmpty());
+    }
 }
 
 TEST_F(RuleFlow, ARunThatWasPutOffIsDroppedWhenSomethingElseWasWantedSince) {
