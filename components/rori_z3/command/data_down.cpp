@@ -84,15 +84,12 @@ bool set_group(const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame) {
     return true;
 }
 
-}  // namespace
-
-int rori_z3_dev_data_down(std::string_view dev_id, const Z3_CMD_S& cmd) {
+int find_way_down(std::string_view dev_id, const Z3_CMD_S& cmd) {
     const bool is_group = cmd.dtt_tp() == DTT_SCT_MNC;
     // The engine repeats object DPs, so the radio need not.
     TY_APS_FRAME_S frame = {
         .noApsRetry = cmd.obj && !is_group, .seqNum = ++command_seq, .traceLink = 1};
     if (is_group && !set_group(cmd, frame)) return OPRT_INVALID_PARM;
-    if (cmd.is_scene() && cmd.obj) rori_z3_sce_told(dev_id, cmd.obj->dps);
     if (rori_z3_lua_data_down(dev_id, cmd) == 0) {
         PR_DEBUG("devDataDown send by lua success. %s", uni_printable(dev_id).c_str());
         return 0;
@@ -113,6 +110,14 @@ int rori_z3_dev_data_down(std::string_view dev_id, const Z3_CMD_S& cmd) {
     const OUTCOME_S outcome = send(*dev, cmd, frame);
     trace(zb_flow::gateway_send_data_cmd, outcome.result == 0 ? 0 : outcome.trace);
     return outcome.result;
+}
+
+}  // namespace
+
+int rori_z3_dev_data_down(std::string_view dev_id, const Z3_CMD_S& cmd) {
+    const int ret = find_way_down(dev_id, cmd);
+    if (cmd.is_scene() && cmd.obj) rori_z3_sce_told(dev_id, cmd.obj->dps);
+    return ret;
 }
 
 int rori_z3_profile_data_down(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame) {

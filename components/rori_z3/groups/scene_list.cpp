@@ -70,10 +70,12 @@ int __update_sce_list(std::string_view dev_id, std::span<const uint8_t> endpoint
 }
 
 void rori_z3_sce_told(std::string_view dev_id, std::span<const OBJ_DP_S> dps) {
-    (void)book(dev_id, [&](Z3_SCENE_DEV_S& dev) {  // logged
+    with_list([&](STATE_S& st) {
+        const auto dev = st.devices.find(dev_id);
+        if (dev == st.devices.end()) return;
         for (const OBJ_DP_S& dp : dps) {
-            std::erase_if(dev.told, [&](const OBJ_DP_S& old) { return old.dpid == dp.dpid; });
-            dev.told.push_back(dp);
+            std::erase_if(dev->second.told, [&](const auto& old) { return old.dpid == dp.dpid; });
+            dev->second.told.push_back(dp);
         }
     });
 }

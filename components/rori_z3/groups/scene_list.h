@@ -33,6 +33,7 @@ inline int __update_sce_list(std::string_view dev_id, uint8_t endpoint) {
     return __update_sce_list(dev_id, {&endpoint, 1});
 }
 
+// Only for a device that is booked: what wasn't sent is no part of a scene.
 void rori_z3_sce_told(std::string_view dev_id, std::span<const OBJ_DP_S> dps);
 
 // A copy replaces the one of the same DP. -4: a struct or an array; -2: too long.

@@ -342,8 +342,8 @@ TEST_F(Scenes, AreStoredOnceMoreWhenASlowDeviceIsThere) {
         SCOPED_TRACE(c.what);
         add(DEV, 0x200);
         tells(0);
-        ASSERT_EQ(command({number(4, 100)}, DTT_SCT_SCENE), 0);
         book({1});
+        ASSERT_EQ(command({number(4, 100)}, DTT_SCT_SCENE), 0);
         clock_pass(500);
         out();
         EXPECT_EQ(gw_adapter_sce_add(DEV, "1001", "3"), 0);
