@@ -25,6 +25,26 @@ constexpr ROW_S LAMP_ROWS[] = {
     {COLOUR, 0x0007, U16, 4, PROP_VALUE, nullptr, temperature},
     own(COLOUR, 0x0000, colour_by_hue),
 };
+
+// It knows colours only as x and y, and takes none of ours.
+bool refuses_hue(const Z3_INPUT_S& in) {
+    constexpr uint8_t UNSUPPORTED = 0x86;
+    if (rori_z3_uddd_category(in.uddd) > Z3_ZLL_EXTENDED_COLOUR || in.frame.clusterId != COLOUR ||
+        in.frame.cmdId != ZCL_READ_ATTRIBUTES_RESPONSE)
+        return false;
+    const auto records = zcl_attribute_records(in.frame.data, in.frame.cmdId).records;
+    const ZCL_ATTR_S* hue = rori_z3_attr_find(records, 0x0000);
+    return hue && hue->status == UNSUPPORTED;
+}
+
+// The gateway has answered for the mode that the app has asked for.
+void stay_white(const Z3_INPUT_S& in) {
+    constexpr int MODE = 2, WHITE = 0;
+    DECODING_S d = {in};
+    d.add(MODE, PROP_ENUM, WHITE);
+    d.report();
+}
+
 constexpr FAMILY_S LAMP = {LAMP_ROWS, {"Shade don't suspport cluster id: 0x%04x.\n"}};
 
 // The gangs that command/endpoint_map.cpp sends to; any other endpoint is DP 1.
@@ -44,6 +64,7 @@ constexpr FAMILY_S RELAY = {
 }  // namespace
 
 void DevDataReport_ZllColorLight(const Z3_INPUT_S& in) {
+    if (refuses_hue(in)) return stay_white(in);
     decode(LAMP, in);
 }
 

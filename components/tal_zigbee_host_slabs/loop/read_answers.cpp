@@ -58,10 +58,10 @@ void forget(const READ_S* gone) {
 }
 
 TY_APS_FRAME_S with_refusals(const READ_S& one) {
-    constexpr uint8_t UNSUPPORTED = 0x86;
+    constexpr uint8_t TIMEOUT = 0x94;
     ByteWriter out;
     out.bytes(one.answer->data);
-    for (const uint16_t id : one.missing) out.le16(id).u8(UNSUPPORTED);
+    for (const uint16_t id : one.missing) out.le16(id).u8(TIMEOUT);
     TY_APS_FRAME_S answer = *one.answer;
     answer.data = out.take();
     return answer;

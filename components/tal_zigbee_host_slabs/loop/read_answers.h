@@ -3,7 +3,7 @@
 // A device may answer only the first attributes that it is asked for, or each in a frame
 // of its own. Some values make sense only together, and an answer must not pass for a
 // report. So the parts are joined, and what is missing is asked for once more, as long as
-// that brings anything; in the end it counts as refused. Host thread only.
+// that brings anything; in the end it counts as timed out. Host thread only.
 #pragma once
 
 #include <functional>

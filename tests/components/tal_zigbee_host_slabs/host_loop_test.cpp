@@ -623,7 +623,7 @@ TEST_F(HostLoop, AnswersInPartsAreJoined) {
     EXPECT_EQ(lower_hex(std::span(radio.frames[2].data).subspan(3)), "fefe");
     EXPECT_THAT(types(), IsEmpty());
     pass(1500);
-    EXPECT_EQ(passed(), bytes_from(on + time + refused));
+    EXPECT_EQ(passed(), bytes_from(on + time + "FEFE 94"));
 }
 
 TEST_F(HostLoop, BasicAttributesBecomeMessages) {

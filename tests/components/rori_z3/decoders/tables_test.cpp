@@ -163,6 +163,8 @@ TEST_F(Decoders, LightLink) {
         {ZLL | 0x100, "1 0300 report 0000 20 7f  0100 20 fe  0700 21 fa00",
          "4=500 5='00b403e801f6'"},
         {ZLL | 0x100, "1 0300 report 0000 20 7f", "", "get colour_s 0x0001 failed."},
+        {ZLL | 0x100, "1 0300 answer 0000 86  0100 86  fefe 86", "2=e0"},
+        {ZLL | 0x200, "1 0300 answer 0000 86  0100 86", ""},
         {ZLL | 0x480, "2 0006 report 0000 10 01", "2=b1"},
         {ZLL | 0x480, "5 0006 report 0000 10 01", "1=b1"},
         {ZLL | 0x580, "2 0006 report 0000 10 01", "1=b1"},
