@@ -148,7 +148,8 @@ END run_rule_trigger(WALK_S& at, const ACTION_S& action) {
         PR_WARN("rule %s triggers itself, skipped", other->name());
         return GO_ON;
     }
-    if (const int ret = cond_set_detect(*other) ? walk(rule_run_begin(*other), 0, &at) : 0)
+    const auto go = [&] { return walk(rule_run_begin(*other, at.run.cause), 0, &at); };
+    if (const int ret = cond_set_detect(*other) ? go() : 0)
         PR_ERR("__action_set_execute error:%d id:%s", ret, other->name());
     PR_DEBUG("action<%d> rule<%s> execute finish", at.place(), other->name());
     return GO_ON;
@@ -275,7 +276,8 @@ int walk(const RULE_RUN_S& run, size_t first, const WALK_S* caller) {
     WALK_S at = {run, first, caller};
     if (first > 0) look_back(at, first - 1);
     for (const ACTION_SET_S& all = at.exe.rule->action_set; at.index < all.size(); ++at.index) {
-        const auto action = wanted_part(at, all[at.index]);
+        auto action = wanted_part(at, all[at.index]);
+        if (action) action = openings_check(*action, at.run.cause);
         const auto kind = std::ranges::find(KINDS, all[at.index].type, &KIND_S::type);
         if (!action || kind == std::end(KINDS)) continue;
         PR_DEBUG("action<%d> is %s", at.place(), kind->name);
@@ -289,7 +291,7 @@ int walk(const RULE_RUN_S& run, size_t first, const WALK_S* caller) {
 }  // namespace
 
 int action_set_execute(RULE_EXE_S& exe) {
-    return walk(rule_run_begin(exe), 0, nullptr);
+    return walk(rule_run_begin(exe, exe.cause), 0, nullptr);
 }
 
 bool actions_are_overruled(const RULE_EXE_S& exe, int64_t since_ms) {

@@ -207,6 +207,7 @@ std::vector<COND_MATCH_S> conditions_take_report(RULE_EXE_S& exe, RULE_REPORT_S&
             const Taken taken = take(exe, index, dp, report);
             if (taken == Taken::no) continue;
             exe.states[index].reported = true;
+            exe.states[index].is_by_rule = opening_is_by_rule(report.dev_id, cond.dp_exp.dpid);
             if (taken == Taken::as_trigger) matches.push_back({index, dp});
             break;
         }

@@ -1,5 +1,7 @@
 #include "scene_linkage/run/detection.h"
 
+#include <algorithm>
+
 #include "home_security/home_security.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
@@ -33,6 +35,16 @@ void run_actions(RULE_EXE_S& exe, const char* failure) {
     if (ret == 0) return;
     PR_ERR("__action_set_execute error:%d", ret);
     scene_linkage_exe_failure(exe.rule->id, ret, failure);
+}
+
+// Without a trigger it is a run that was put off, or the time has come.
+RunCause cause_of(const RULE_EXE_S& exe, std::optional<size_t> trigger) {
+    const auto is_opening = [](const COND_STATE_S& state) {
+        return state.stat == CS_READY && state.is_by_rule;
+    };
+    const bool is_chained =
+        trigger ? exe.states[*trigger].is_by_rule : std::ranges::any_of(exe.states, is_opening);
+    return is_chained ? RunCause::opening : RunCause::rule;
 }
 
 void count_as_run(RULE_EXE_S& exe) {
@@ -123,6 +135,7 @@ bool rule_detect(RULE_EXE_S& exe, std::optional<size_t> trigger) {
                  uni_printable(exe.conditions[*trigger].dp_exp.cid).c_str(),
                  exe.conditions[*trigger].dp_exp.dpid);
     log_run(exe, trigger, status_index);
+    exe.cause = cause_of(exe, trigger);
     count_as_run(exe);
     return true;
 }
@@ -147,6 +160,7 @@ void rule_run_as_scene(RULE_EXE_S& exe) {
     PR_DEBUG("Will exe scene:%s.", exe.name());
     if (!cond_set_detect(exe)) return;
     log_run(exe, {}, 0);
+    exe.cause = RunCause::person;
     run_actions(exe, "action set execute_2");
 }
 

@@ -10,6 +10,7 @@
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "scene_linkage/cloud/exe_log.h"
+#include "scene_linkage/run/openings.h"
 #include "scene_linkage/run/rule_manager.h"
 #include "smart_frame/dp_report.h"
 #include "smart_frame/dp_value.h"
@@ -90,8 +91,9 @@ int scene_linkage_dp_detect_init() {
         return 0;
     }
     // Without `want_data` a report that goes to nobody would have no text.
-    LOG_CALL(sf_regist_dp_rept_cb(
-        {.dp_rept_post_cb = scene_linkage_dp_rept_post_cb, .want_data = true}));
+    LOG_CALL(sf_regist_dp_rept_cb({.dp_recv_filter_cb = openings_see_command,
+                                   .dp_rept_post_cb = scene_linkage_dp_rept_post_cb,
+                                   .want_data = true}));
     return 0;
 }
 

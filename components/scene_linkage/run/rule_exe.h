@@ -14,6 +14,7 @@
 #include "runtime/msg_module.h"
 #include "scene_linkage/rule/rule.h"
 #include "scene_linkage/run/flow_control.h"
+#include "scene_linkage/run/openings.h"
 
 enum COND_STAT_E : uint8_t {
     CS_INVALID = 1,   // it doesn't hold
@@ -23,7 +24,8 @@ enum COND_STAT_E : uint8_t {
 
 struct COND_STATE_S {
     COND_STAT_E stat = CS_INVALID;
-    bool reported = false;  // its DP has told news since the condition is in force
+    bool reported = false;    // its DP has told news since the condition is in force
+    bool is_by_rule = false;  // the last of it was a door that a rule has opened
     // What its DP had at that moment. Devices repeat their state, and that is no event.
     std::optional<RULE_VALUE> known;
     TM_MSG_HANDLE duration;  // while it has to hold a little longer
@@ -41,6 +43,7 @@ struct RULE_EXE_S : std::enable_shared_from_this<RULE_EXE_S> {
     std::vector<COND_STATE_S> states;               // one for each of them
     FLOW_S flow;
     TM_MSG_HANDLE deferral;
+    RunCause cause = RunCause::rule;        // of the run that is due, or of the last
     int64_t asked_ms = 0;                   // when it was to run last, whether it did or not
     std::optional<RULE_VALUE> group_value;  // of switches in step
     uint32_t alarms_ended = 0;              // home security's number at the last run

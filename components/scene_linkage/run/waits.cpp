@@ -43,10 +43,10 @@ bool will_give(const WAIT_S& wait, const DP_TARGET_S& dp) {
 
 }  // namespace
 
-RULE_RUN_S rule_run_begin(RULE_EXE_S& exe) {
+RULE_RUN_S rule_run_begin(RULE_EXE_S& exe, RunCause cause) {
     static uint64_t runs = 0;
     exe.alarms_ended = home_security_alarms_ended();
-    return {exe.shared_from_this(), ++runs, exe.alarms_ended};
+    return {exe.shared_from_this(), ++runs, exe.alarms_ended, cause};
 }
 
 void rule_run_check_alarm(RULE_RUN_S& run, size_t place) {

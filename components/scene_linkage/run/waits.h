@@ -15,10 +15,11 @@ struct RULE_RUN_S {
     RULE_EXE_PTR exe;                       // it may have left the index since
     uint64_t number = 0;                    // that of a later run is higher
     uint32_t alarms_ended;                  // home security's number when it began
+    RunCause cause;                         // it hands it on to the rules that it triggers
     std::optional<size_t> called_off = {};  // the place of that wait
     bool is_hurried = false;                // no further wait
 };
-RULE_RUN_S rule_run_begin(RULE_EXE_S& exe);
+RULE_RUN_S rule_run_begin(RULE_EXE_S& exe, RunCause cause);
 
 // At the wait at this place: calls the run off if its alarm was ended meanwhile.
 void rule_run_check_alarm(RULE_RUN_S& run, size_t place);

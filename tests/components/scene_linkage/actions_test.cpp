@@ -6,6 +6,7 @@
 #include "scene_linkage/run/rule_manager.h"
 #include "scene_linkage/store/rule_set.h"
 #include "smart_frame/dp_model.h"
+#include "smart_frame/dp_report.h"
 #include "subdev/gw_subdev.h"
 #include "svc_rori_cloud/cloud_log.h"
 
@@ -92,6 +93,39 @@ TEST_F(RuleActions, AGroupHearsItsCommandAlsoWhenTheNamedMemberHasLeft) {
     EXPECT_THAT(run_actions({act("deviceGroupDpIssue", "",
                                  "{'cid':'gone','ctype':2,'mbid':'7','dps':{'1':true}}")}),
                 ElementsAre(R"(c {"1":true} to 7)"));
+}
+
+// "a" and "b" are the two halves of a door.
+TEST_F(RuleActions, ADoorThatARuleHasOpenedOpensNoOther) {
+    sf_event_dp_register_cb([](auto id, uint8_t dpid) { return id != "c" && dpid == 1; });
+    const std::string lamp = set("c", "{'1':true}");
+    put(rule("there", {DOOR_OPENS}, {LIGHT_ON}));
+    put(rule("later", {}, {wait(1), set("a", "{'1':true}")}));
+    put(rule("back", {when("b", "'$dp1','==',true")},
+             {set("a", "{'1':true,'2':true}"), trigger("later"), lamp}));
+    put(rule("tap", {}, {LIGHT_ON}));
+    const auto opens = [](const char* id) {
+        report(id, "{'1':true}");
+        pass(2000, 1000);
+        return commands();
+    };
+    const auto both = ElementsAre(R"(a {"1":true,"2":true})", R"(c {"1":true})", R"(a {"1":true})");
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_THAT(opens("a"), ElementsAre(LIT));
+        EXPECT_THAT(opens("b"), ElementsAre(R"(a {"2":true})", R"(c {"1":true})"));
+    }
+    // Somebody opens the other half: by phone, with a scene, and long after.
+    (void)dp_recv_filtered(1, DP_CMD_LAN, "b");
+    EXPECT_THAT(opens("b"), both);
+    (void)dp_recv_filtered(1, DP_CMD_LAN, "a");
+    EXPECT_THAT(opens("a"), ElementsAre(LIT));
+    run("tap");
+    EXPECT_THAT(commands(), ElementsAre(LIT));
+    EXPECT_THAT(opens("b"), both);
+    pass(20'000, 10'000);
+    EXPECT_THAT(opens("a"), ElementsAre(LIT));
+    pass(20'000, 10'000);
+    EXPECT_THAT(opens("b"), both);
 }
 
 // They may be the passwords of a lock.
