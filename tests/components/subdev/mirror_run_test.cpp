@@ -311,8 +311,10 @@ protected:
     bool comes_to_rest() {
         for (int quiet = 0, steps = 0; steps < 400; ++steps) {
             quiet = step() ? quiet + 1 : 0;
-            if (quiet >= 2) clock_pass(10'000);
-            if (quiet == 4) return true;
+            if (quiet == 5) return true;
+            if (quiet < 2) continue;
+            clock_pass(10'000);
+            wait_behind(subdev_base_post);  // what follows a device that has come to rest
         }
         return false;
     }
@@ -404,8 +406,6 @@ TEST_F(Echoes, WhoeverMovesIsFollowedWhenItHasArrived) {
     couple("b", "a", {LEVEL, LEVEL});
     couple("a", "d", {LEVEL, LEVEL});
     set("b", 400);
-    ASSERT_TRUE(comes_to_rest());
-    wait_behind(subdev_base_post);
     ASSERT_TRUE(comes_to_rest());
     EXPECT_EQ(has_, (std::map<std::string, int>{{"a", 399}, {"b", 400}, {"c", 0}, {"d", 396}}));
 }

@@ -1,4 +1,5 @@
 // Groups and scenes, from the booking to the device's answer.
+#include <atomic>
 #include <future>
 
 #include "components/rori_z3/commands/command_world.h"
@@ -157,11 +158,14 @@ TEST_F(Groups, AKnownDeviceThatIsPairedAgainIsPutBack) {
     subdev_event_publish(SUBDEV_EVT_REBIND, DEV);
     rori_z3_grp_restore_cancel(DEV);  // by the cloud's answer
     rori_z3_grp_restore(DEV);
-    world_.on_frame = nullptr;  // it is switched off once more
+    std::atomic<bool> is_on = false;  // it is switched off once more
+    world_.on_frame = [&](const TY_APS_FRAME_S& frame) {
+        if (is_on) answer(frame);
+    };
     subdev_event_publish(SUBDEV_EVT_REBIND, DEV);
     rori_z3_grp_restore(DEV);
     ASSERT_TRUE(hears(2));
-    world_.on_frame = [this](const TY_APS_FRAME_S& frame) { answer(frame); };
+    is_on = true;
     ASSERT_TRUE(hears(4));
     const TEXTS joins = {"0004:00 ep1 204E0100", "0004:00 ep1 07000100"};
     EXPECT_EQ(heard, (TEXTS{joins[0], joins[1], joins[0], joins[1]}));
