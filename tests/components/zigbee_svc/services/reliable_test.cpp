@@ -48,6 +48,24 @@ TEST_F(Dispatcher, ChecksCommandSenderAndLength) {
     }
 }
 
+// Unlocks wait on the same thread.
+TEST_F(Dispatcher, AnswersOnlyOnceWhoeverAsksAllTheTime) {
+    add(DEV, MCU);
+    ASSERT_EQ(z3_work_post([] {
+                  for (int i = 0; i < 5; ++i) {
+                      TY_APS_FRAME_S frame;
+                      frame.cmdId = 0x24;
+                      frame.data = bin("0000");
+                      EXPECT_EQ(rori_reliable_cmd_process(*rori_iot_get_dev_if(DEV), frame), 0);
+                  }
+              }),
+              0);
+    settle();
+    EXPECT_EQ(sent().size(), 1U);
+    EXPECT_EQ(dispatch(DEV, 0x24, bin("0000")), 0);
+    EXPECT_EQ(sent().size(), 1U) << "and again at the next time";
+}
+
 // --- an MCU
 
 class Mcu : public Services {
