@@ -169,6 +169,7 @@ TEST_F(Groups, AKnownDeviceThatIsPairedAgainIsPutBack) {
     ASSERT_TRUE(hears(4));
     const TEXTS joins = {"0004:00 ep1 204E0100", "0004:00 ep1 07000100"};
     EXPECT_EQ(heard, (TEXTS{joins[0], joins[1], joins[0], joins[1]}));
+    wait_behind([](auto work) { return group_scene_cmd_queue(work); });  // it uses `is_on`
 }
 
 TEST_F(Groups, BadIdsAndChildrenGetNoFrame) {
