@@ -158,18 +158,16 @@ TEST_F(Groups, AKnownDeviceThatIsPairedAgainIsPutBack) {
     subdev_event_publish(SUBDEV_EVT_REBIND, DEV);
     rori_z3_grp_restore_cancel(DEV);  // by the cloud's answer
     rori_z3_grp_restore(DEV);
-    std::atomic<bool> is_on = false;  // it is switched off once more
+    std::atomic<int> frames = 0;
     world_.on_frame = [&](const TY_APS_FRAME_S& frame) {
-        if (is_on) answer(frame);
+        if (++frames > 2) answer(frame);  // it is switched off once more
     };
     subdev_event_publish(SUBDEV_EVT_REBIND, DEV);
     rori_z3_grp_restore(DEV);
-    ASSERT_TRUE(hears(2));
-    is_on = true;
     ASSERT_TRUE(hears(4));
     const TEXTS joins = {"0004:00 ep1 204E0100", "0004:00 ep1 07000100"};
     EXPECT_EQ(heard, (TEXTS{joins[0], joins[1], joins[0], joins[1]}));
-    wait_behind([](auto work) { return group_scene_cmd_queue(work); });  // it uses `is_on`
+    wait_behind([](auto work) { return group_scene_cmd_queue(work); });  // it uses `frames`
 }
 
 TEST_F(Groups, BadIdsAndChildrenGetNoFrame) {
