@@ -1,5 +1,5 @@
 // Between the gateway and its cloud.
-#include <regex>
+#include <algorithm>
 
 #include "tools/cloud/cloud_commands.h"
 
@@ -32,8 +32,9 @@ void do_bind(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
 }
 
 bool is_version(const std::string& word) {
-    static const std::regex numbers(R"(\d{1,3}(\.\d{1,3}){1,3})");
-    return std::regex_match(word, numbers);
+    const auto dots = std::ranges::count(word, '.');
+    return dots >= 1 && dots <= 3 && word.front() != '.' && word.back() != '.' &&
+           word.find("..") == word.npos && word.find_first_not_of("0123456789.") == word.npos;
 }
 
 void do_upgrade(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
