@@ -27,14 +27,18 @@ function(rori_add_folders)
   endforeach()
 endfunction()
 
-# rori_library(NAME SOURCES a.cpp ... USES libraries ...)
+# rori_library(NAME [SUBFOLDERS low high ...] SOURCES a.cpp ... USES libraries ...)
 # One folder, one library; a second one that only one program links is FOLDER_master
 # or FOLDER_kembr.
+# SUBFOLDERS is read by tests/layers.sh alone: it names the subfolders in order, lowest
+# first, so that each includes only lower ones. "." are the folder's own files; one of
+# them that stands elsewhere, such as the entry above all, is named without its ending.
+# Subfolders that need each other by nature are joined (`lists+views`), with a comment why.
 # Folders of the core may call each other by name in both directions (see needs.h
 # in the folders), so programs and tests link them all as one group; USES says
 # whose headers a folder may include.
 function(rori_library name)
-  cmake_parse_arguments(ARG "" "" "SOURCES;USES" ${ARGN})
+  cmake_parse_arguments(ARG "" "" "SUBFOLDERS;SOURCES;USES" ${ARGN})
   if(NOT ARG_SOURCES)
     return()
   endif()
