@@ -2,7 +2,7 @@
 
 #include "dp_engine/file/transition_engine_file_map.h"
 #include "dp_engine/gw_matter_engine.h"
-#include "rori_z3/private/payload_log.h"
+#include "rori_z3/payload_log.h"
 
 std::optional<ZG_SERVED_S> gw_zigbee_admit(std::string_view dev_id) {
     DEV_IF_PTR dev = gw_matter_engine_dev(dev_id);

@@ -5,7 +5,7 @@
 #include "dp_engine/zigbee/admit.h"
 #include "rori_z3/decoders/dispatch.h"
 #include "rori_z3/decoders/dp_fill.h"
-#include "rori_z3/private/payload_log.h"
+#include "rori_z3/payload_log.h"
 #include "rori_z3/report/dp_report.h"
 #include "runtime/bytes.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"

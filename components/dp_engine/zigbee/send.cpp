@@ -4,7 +4,7 @@
 #include "rori_z3/command/device_commands.h"
 #include "rori_z3/host_link.h"
 #include "rori_z3/ids.h"
-#include "rori_z3/private/payload_log.h"
+#include "rori_z3/payload_log.h"
 #include "rori_z3/report/dp_report.h"
 #include "runtime/hex_text.h"
 #include "runtime/uni_codec.h"

@@ -7,7 +7,7 @@
 #include "rori_z3/groups/scene_list.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/needs.h"
-#include "rori_z3/private/send.h"
+#include "rori_z3/own_cluster/send.h"
 #include "runtime/types.h"
 #include "runtime/uni_text.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"

@@ -9,7 +9,7 @@
 #include "rori_z3/host_link.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/needs.h"
-#include "rori_z3/private/send.h"
+#include "rori_z3/own_cluster/send.h"
 #include "rori_z3/report/dp_report.h"
 #include "runtime/types.h"
 #include "runtime/uni_text.h"

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "rori_z3/decoders/dp_fill.h"
-#include "rori_z3/private/payload_log.h"
+#include "rori_z3/payload_log.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/uni_time.h"
 #include "smart_frame/dp_report.h"

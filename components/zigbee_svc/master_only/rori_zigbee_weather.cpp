@@ -4,7 +4,7 @@
 
 #include "rori_z3/clusters.h"
 #include "rori_z3/host_link.h"
-#include "rori_z3/private/send.h"
+#include "rori_z3/own_cluster/send.h"
 #include "runtime/bytes.h"
 #include "runtime/uni_text.h"
 #include "subdev/services/gw_weather.h"

@@ -4,8 +4,8 @@
 #include <set>
 
 #include "gw_cntl/gw_cntl.h"
-#include "rori_z3/private/dp_record.h"
-#include "rori_z3/private/payload_log.h"
+#include "rori_z3/own_cluster/dp_record.h"
+#include "rori_z3/payload_log.h"
 #include "rori_z3/report/dp_report.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/log_call.h"

@@ -1,10 +1,10 @@
-#include "rori_z3/private/receive.h"
+#include "rori_z3/own_cluster/receive.h"
 
 #include "rori_z3/clusters.h"
 #include "rori_z3/decoders/subscriber_sync.h"
 #include "rori_z3/ids.h"
-#include "rori_z3/private/dp_record.h"
-#include "rori_z3/private/payload_log.h"
+#include "rori_z3/own_cluster/dp_record.h"
+#include "rori_z3/payload_log.h"
 #include "rori_z3/report/dp_report.h"
 #include "rori_z3/report/link_filter.h"
 #include "runtime/types.h"

@@ -1,4 +1,4 @@
-#include "rori_z3/private/send.h"
+#include "rori_z3/own_cluster/send.h"
 
 #include <atomic>
 
@@ -7,8 +7,8 @@
 #include "rori_z3/host_link.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/needs.h"
-#include "rori_z3/private/dp_record.h"
-#include "rori_z3/private/payload_log.h"
+#include "rori_z3/own_cluster/dp_record.h"
+#include "rori_z3/payload_log.h"
 #include "rori_z3/report/link_filter.h"
 #include "subdev/subdev_api.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"

@@ -1,4 +1,4 @@
-#include "rori_z3/private/descriptor_update.h"
+#include "rori_z3/own_cluster/descriptor_update.h"
 
 #include "rori_z3/clusters.h"
 #include "rori_z3/host_link.h"

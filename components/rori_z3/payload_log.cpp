@@ -1,4 +1,4 @@
-#include "rori_z3/private/payload_log.h"
+#include "rori_z3/payload_log.h"
 
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"
