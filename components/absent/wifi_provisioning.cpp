@@ -2,8 +2,9 @@
 #include "runtime/types.h"
 #include "svc_gw_base/needs.h"
 #include "wifi_provisioning/control/wifi_netcfg.h"
-#include "wifi_provisioning/link/wifi_link.h"
+#include "wifi_provisioning/link/wifi_state.h"
 #include "wifi_provisioning/link/wifi_status.h"
+#include "wifi_provisioning/wifi_link.h"
 
 int rori_wifi_status_reg_cb(NET_STAT_CB, std::function<void(int)>) {
     return OPRT_OK;

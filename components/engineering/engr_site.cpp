@@ -20,7 +20,7 @@
 #include "storage/rcd_db.h"
 #include "storage/store_file.h"
 #include "subdev/cloud/subdev_bind.h"
-#include "wifi_provisioning/link/wifi_link.h"
+#include "wifi_provisioning/link/wifi_state.h"
 
 namespace {
 

@@ -23,7 +23,7 @@
 #include "subdev/subdev_sto.h"
 #include "subdev/subdev_worker.h"
 #include "svc_gw_base/rori_iot_api.h"
-#include "wifi_provisioning/link/wifi_link.h"
+#include "wifi_provisioning/link/wifi_state.h"
 
 namespace fs = std::filesystem;
 

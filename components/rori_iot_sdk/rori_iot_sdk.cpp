@@ -34,7 +34,7 @@
 #include "svc_rori_cloud/mqc_app.h"
 #include "svc_rori_cloud/tls_ca_store.h"
 #include "wifi_provisioning/control/wifi_netcfg.h"
-#include "wifi_provisioning/link/wifi_link.h"
+#include "wifi_provisioning/wifi_link.h"
 
 namespace {
 

@@ -17,7 +17,7 @@
 #include "svc_rori_cloud/cloud_log.h"
 #include "svc_rori_cloud/fw_upgrade.h"
 #include "svc_rori_cloud/mqc_app.h"
-#include "wifi_provisioning/link/wifi_link.h"
+#include "wifi_provisioning/link/wifi_state.h"
 #include "wifi_provisioning/link/wifi_status.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "master/src/own_data_points.h"
-#include "wifi_provisioning/link/wifi_link.h"
+#include "wifi_provisioning/link/wifi_state.h"
 
 class Gateway final {
 public:

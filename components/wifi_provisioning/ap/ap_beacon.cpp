@@ -5,9 +5,9 @@
 
 #include "runtime/uni_codec.h"
 #include "runtime/uni_time.h"
-#include "wifi_provisioning/ez/air_frame.h"
 #include "wifi_provisioning/link/tal_wifi.h"
 #include "wifi_provisioning/link/wifi_state.h"
+#include "wifi_provisioning/modes/air_frame.h"
 
 namespace {
 

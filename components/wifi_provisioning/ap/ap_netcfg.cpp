@@ -10,11 +10,11 @@
 #include "runtime/tal_net.h"
 #include "wifi_provisioning/ap/ap_beacon.h"
 #include "wifi_provisioning/ap/ap_server.h"
-#include "wifi_provisioning/control/wifi_netcfg.h"
-#include "wifi_provisioning/ez/air_frame.h"
-#include "wifi_provisioning/ez/frame_sniffer.h"
-#include "wifi_provisioning/ez/frame_transporter.h"
+#include "wifi_provisioning/link/softap.h"
 #include "wifi_provisioning/link/tal_wifi.h"
+#include "wifi_provisioning/modes/air_frame.h"
+#include "wifi_provisioning/modes/frame_sniffer.h"
+#include "wifi_provisioning/modes/frame_transporter.h"
 
 namespace {
 
@@ -164,15 +164,6 @@ int ap_netcfg_register(uint8_t wifi_start_mode) {
     return netcfg_module_register(type, ap_netcfg_start, ap_netcfg_stop);
 }
 
-int ap_netcfg_policy_start() {
-    if (const int ret = wf_wk_mode_set(WIFI_MODE_SOFTAP); ret != OPRT_OK) {
-        PR_ERR("wf_wk_mode_set error:%d", ret);
-        return ret;
-    }
-    (void)ap_netcfg_softap_start();  // logs its failure, which the server's start finds too
-    return OPRT_OK;
-}
-
 int ap_netcfg_start(NETCFG_FINISH_CB finish, uint32_t type) {
     PR_DEBUG("ap cfg start:%d", int(type));
     const int ret = lan_ap_nw_cfg_start(std::move(finish), type);
@@ -187,19 +178,4 @@ int ap_netcfg_stop(uint32_t type) {
     const int ret = tal_wifi_ap_stop();
     PR_DEBUG("wf_ap_stop:%d", ret);
     return OPRT_OK;
-}
-
-int ap_netcfg_softap_start() {
-    WIFI_NETWORK_S name;
-    if (rori_wifi_softap_name(name) != OPRT_OK) return GW_NOT_READY;
-    WIFI_AP_CFG_S cfg;
-    cfg.ssid = name.ssid;
-    cfg.passwd = name.passwd;
-    cfg.channel = WIFI_SOFTAP_CHANNEL;
-    cfg.security = name.passwd.empty() ? WIFI_OPEN : WIFI_WPA2_PSK;
-    rori_wifi_softap_fill_ip(cfg);
-    const int ret = tal_wifi_ap_start(cfg);
-    if (ret != OPRT_OK) PR_ERR("start ap failed:%d", ret);
-    if (ret == OPRT_OK) PR_DEBUG("start ap success:%s", name.ssid.c_str());
-    return ret;
 }

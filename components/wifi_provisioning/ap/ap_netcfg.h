@@ -7,13 +7,10 @@
 
 #include <cstdint>
 
-#include "wifi_provisioning/control/netcfg_module.h"
+#include "wifi_provisioning/modes/netcfg_module.h"
 
 int ap_netcfg_register(uint8_t wifi_start_mode);
 
 // What the registry calls. A board whose access point has no address opens no port: -6.
-int ap_netcfg_policy_start();
 int ap_netcfg_start(NETCFG_FINISH_CB finish, uint32_t type);
 int ap_netcfg_stop(uint32_t type);
-
-int ap_netcfg_softap_start();  // only the radio; from any thread

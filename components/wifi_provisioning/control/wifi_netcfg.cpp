@@ -10,14 +10,13 @@
 #include "storage/rori_ws_db.h"
 #include "svc_rori_cloud/cloud_log.h"
 #include "wifi_provisioning/ap/ap_netcfg.h"
-#include "wifi_provisioning/control/netcfg_module.h"
 #include "wifi_provisioning/control/wifi_reset.h"
 #include "wifi_provisioning/ez/wf_nw_cfg.h"
 #include "wifi_provisioning/link/tal_wifi.h"
 #include "wifi_provisioning/link/wifi_connect.h"
-#include "wifi_provisioning/link/wifi_link.h"
 #include "wifi_provisioning/link/wifi_status.h"
 #include "wifi_provisioning/link/wifi_switch.h"
+#include "wifi_provisioning/modes/netcfg_module.h"
 #include "wifi_provisioning/needs.h"
 
 namespace {
@@ -210,31 +209,6 @@ int rori_wifi_netcfg_set_ap(std::string_view ssid, std::string_view passwd) {
     const int ret = wifi_store_network(network, NC_BY_USER);
     if (ret != OPRT_OK || !rori_svc_netmgr_linkage_get(NETMGR_LINK_WIFI)) return ret;
     return wifi_post([is_another] { join_set_network(is_another); });
-}
-
-int rori_wifi_softap_name(WIFI_NETWORK_S& name) {
-    const auto gw = get_gw_cntl();
-    const GW_BI& product = gw->gw_bi;
-    const bool has_own = !product.ap_ssid.empty();
-    WIFI_NETWORK_S made = {"DurerIdav", {}};
-    if (has_own) made = {product.ap_ssid, product.ap_passwd};
-    if (!has_own || product.fac_pin.empty()) {
-        WIFI_MAC mac{};
-        if (const int ret = tal_wifi_get_mac(WIFI_IF_STATION, mac); ret != OPRT_OK) {
-            PR_ERR("get mac failed:%d", ret);
-            return ret;
-        }
-        // A long name gives way: the digits tell two gateways apart.
-        made.ssid = uni_format("%.27s-%02X%02X", made.ssid.c_str(), mac[4], mac[5]);
-    }
-    name = std::move(made);
-    return OPRT_OK;
-}
-
-void rori_wifi_softap_fill_ip(WIFI_AP_CFG_S& cfg) {
-    cfg.max_stations = 1;
-    cfg.beacon_interval_ms = 100;
-    cfg.ip = {.ip = "192.168.176.1", .mask = "255.255.255.0", .gw = "192.168.176.1"};
 }
 
 void rori_wifi_netcfg_stop_all() {

@@ -12,7 +12,6 @@
 
 #include "network_link/network_link.h"
 #include "storage/gw_records.h"
-#include "wifi_provisioning/link/tkl_wifi.h"
 #include "wifi_provisioning/link/wifi_state.h"
 
 // Registers the ways in which a phone can hand over the Wi-Fi's name and password.
@@ -36,10 +35,6 @@ void wifi_netcfg_publish_error(uint8_t code);
 // Stores the network and, where the Wi-Fi link is registered, ends provisioning and
 // joins it. -2: no SSID, or a text that is too long; else the store's result.
 int rori_wifi_netcfg_set_ap(std::string_view ssid, std::string_view passwd = {});
-
-// The name of the gateway's own access point; no password: it is open.
-int rori_wifi_softap_name(WIFI_NETWORK_S& name);
-void rori_wifi_softap_fill_ip(WIFI_AP_CFG_S& cfg);  // with stations and beacon interval
 
 // --- on "wifi"
 

@@ -13,7 +13,6 @@
 #include "svc_devos/rori_svc_devos.h"
 #include "wifi_provisioning/control/wifi_netcfg.h"
 #include "wifi_provisioning/link/wifi_connect.h"
-#include "wifi_provisioning/link/wifi_link.h"
 
 namespace {
 

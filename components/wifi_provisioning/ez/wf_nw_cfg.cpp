@@ -9,12 +9,12 @@
 #include "runtime/plat_clock.h"
 #include "runtime/queue_timer.h"
 #include "runtime/tal_log.h"
-#include "wifi_provisioning/ez/air_frame.h"
 #include "wifi_provisioning/ez/ez_mc.h"
-#include "wifi_provisioning/ez/frame_sniffer.h"
-#include "wifi_provisioning/ez/frame_transporter.h"
 #include "wifi_provisioning/ez/tlink_bc.h"
 #include "wifi_provisioning/link/tal_wifi.h"
+#include "wifi_provisioning/modes/air_frame.h"
+#include "wifi_provisioning/modes/frame_sniffer.h"
+#include "wifi_provisioning/modes/frame_transporter.h"
 
 namespace {
 

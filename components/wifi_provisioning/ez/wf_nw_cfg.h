@@ -9,7 +9,7 @@
 
 #include <cstdint>
 
-#include "wifi_provisioning/control/netcfg_module.h"
+#include "wifi_provisioning/modes/netcfg_module.h"
 
 int wf_nw_cfg_register(uint8_t wifi_start_mode);
 

@@ -11,7 +11,6 @@
 #include "runtime/uni_text.h"
 #include "storage/rori_ws_db.h"
 #include "wifi_provisioning/link/tal_wifi.h"
-#include "wifi_provisioning/link/wifi_link.h"
 #include "wifi_provisioning/link/wifi_state.h"
 #include "wifi_provisioning/link/wifi_status.h"
 
@@ -174,6 +173,17 @@ int rori_wifi_connect_queue() {
         wifi_net_conn();
         (void)rori_wifi_status_update();  // what it can't tell now, the next one tells
     });
+}
+
+int rori_wifi_link_activate(std::string_view token) {
+    LINK_ACTIVATE_S info;
+    info.linkage = NETMGR_LINK_WIFI;
+    if (token.empty())
+        wifi_wsm_change([](GW_WSM& wsm) { wsm.is_auto_connect = true; });
+    else
+        info.data = std::make_shared<const std::string>(token);
+    LOG_CALL(rori_svc_netmgr_linkage_activate(rori_svc_netmgr_linkage_get(NETMGR_LINK_WIFI), info));
+    return OPRT_OK;
 }
 
 void netlink_monitor_enable() {

@@ -8,10 +8,15 @@
 #include <cstdint>
 #include <functional>
 #include <string>
+#include <string_view>
 
 // From any thread.
 int rori_wifi_connect_start();  // for the link's open: connects if there is a network
 int rori_wifi_connect_queue();
+
+// From any thread. Starts the activation; without a token, the return to the home
+// that the gateway had before its last reset. Always 0.
+int rori_wifi_link_activate(std::string_view token);
 
 void netlink_monitor_enable();
 void netlink_monitor_disable();

@@ -11,6 +11,20 @@ OwnQueue& wifi_queue() {
     return *queue;
 }
 
+namespace {
+
+WF_CFG_MTHD_S method;
+
+}  // namespace
+
+const WF_CFG_MTHD_S& rori_wifi_get_nc_cfg() {
+    return method;
+}
+
+void wifi_set_nc_cfg(const WF_CFG_MTHD_S& config) {
+    method = config;
+}
+
 WIFI_NETWORK_S wifi_configured_network() {
     const auto gw = get_gw_cntl();
     return {gw->gw_wsm.ssid, gw->gw_wsm.passwd};

@@ -47,6 +47,14 @@ enum WIFI_START_MODE_E : uint8_t {
     WIFI_START_BOTH = 4,
 };
 
+// How the application wants a gateway to be given a network (control/wifi_reset.h).
+struct WF_CFG_MTHD_S {
+    uint8_t mthd = 0;  // 2 and 5 keep the network data over a reset
+    uint8_t wifi_start_mode = 0;
+};
+const WF_CFG_MTHD_S& rori_wifi_get_nc_cfg();
+void wifi_set_nc_cfg(const WF_CFG_MTHD_S& config);  // once, before the link is registered
+
 // Methods under which a gateway that was reset and is left alone returns to its home.
 constexpr bool wifi_is_special_method(uint8_t mthd) {
     return mthd == 2 || mthd == 5;

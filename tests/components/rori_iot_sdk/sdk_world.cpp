@@ -33,8 +33,9 @@
 #include "svc_rori_cloud/reli_http.h"
 #include "svc_rori_cloud/tls_ca_store.h"
 #include "wifi_provisioning/control/wifi_netcfg.h"
-#include "wifi_provisioning/link/wifi_link.h"
+#include "wifi_provisioning/link/wifi_state.h"
 #include "wifi_provisioning/link/wifi_status.h"
+#include "wifi_provisioning/wifi_link.h"
 
 SDK_WORLD_S sdk_world;
 

@@ -10,7 +10,7 @@
 #include "tools/phone/phone_ap.h"
 #include "wifi_provisioning/ap/ap_server.h"
 #include "wifi_provisioning/control/wifi_netcfg.h"
-#include "wifi_provisioning/ez/air_frame.h"
+#include "wifi_provisioning/modes/air_frame.h"
 #include "wifi_world.h"
 
 namespace {

@@ -8,8 +8,8 @@
 #include "temp_dir.h"
 #include "tests/mutator.h"
 #include "tools/phone/phone_ez.h"
-#include "wifi_provisioning/control/netcfg_module.h"
 #include "wifi_provisioning/control/wifi_netcfg.h"
+#include "wifi_provisioning/modes/netcfg_module.h"
 #include "wifi_world.h"
 
 namespace {

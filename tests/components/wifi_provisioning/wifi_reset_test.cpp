@@ -5,8 +5,8 @@
 #include "runtime/event_bus.h"
 #include "storage/rori_ws_db.h"
 #include "svc_devos/rori_devos_reset.h"
-#include "wifi_provisioning/link/wifi_link.h"
 #include "wifi_provisioning/link/wifi_status.h"
+#include "wifi_provisioning/wifi_link.h"
 #include "wifi_world.h"
 
 namespace {

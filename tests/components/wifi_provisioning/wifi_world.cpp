@@ -8,8 +8,8 @@
 #include "svc_rori_cloud/mqc_app.h"
 #include "test_clock.h"
 #include "wifi_provisioning/control/wifi_netcfg.h"
-#include "wifi_provisioning/link/wifi_link.h"
 #include "wifi_provisioning/needs.h"
+#include "wifi_provisioning/wifi_link.h"
 
 WIFI_WORLD_S world;
 

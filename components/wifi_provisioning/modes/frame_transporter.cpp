@@ -1,4 +1,4 @@
-#include "wifi_provisioning/ez/frame_transporter.h"
+#include "wifi_provisioning/modes/frame_transporter.h"
 
 #include <algorithm>
 #include <optional>

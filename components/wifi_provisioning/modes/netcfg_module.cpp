@@ -1,4 +1,4 @@
-#include "wifi_provisioning/control/netcfg_module.h"
+#include "wifi_provisioning/modes/netcfg_module.h"
 
 #include <algorithm>
 #include <utility>
@@ -6,9 +6,9 @@
 
 #include "runtime/event_bus.h"
 #include "runtime/tal_log.h"
-#include "wifi_provisioning/ap/ap_netcfg.h"
-#include "wifi_provisioning/ez/frame_sniffer.h"
-#include "wifi_provisioning/ez/frame_transporter.h"
+#include "wifi_provisioning/link/softap.h"
+#include "wifi_provisioning/modes/frame_sniffer.h"
+#include "wifi_provisioning/modes/frame_transporter.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "wifi_provisioning/ez/air_frame.h"
+#include "wifi_provisioning/modes/air_frame.h"
 
 #include "runtime/tal_log.h"
 

@@ -1,4 +1,4 @@
-#include "wifi_provisioning/link/wifi_link.h"
+#include "wifi_provisioning/wifi_link.h"
 
 #include <iterator>
 #include <utility>
@@ -10,25 +10,23 @@
 #include "runtime/log_call.h"
 #include "runtime/tal_log.h"
 #include "svc_devos/rori_devos_reset.h"
-#include "wifi_provisioning/control/netcfg_module.h"
 #include "wifi_provisioning/control/wifi_netcfg.h"
 #include "wifi_provisioning/control/wifi_reset.h"
 #include "wifi_provisioning/link/tal_wifi.h"
 #include "wifi_provisioning/link/wifi_connect.h"
 #include "wifi_provisioning/link/wifi_status.h"
 #include "wifi_provisioning/link/wifi_switch.h"
+#include "wifi_provisioning/modes/netcfg_module.h"
 #include "wifi_provisioning/protect/wf_protect.h"
 
 namespace {
 
 constexpr char SUBSCRIBER[] = "wifi";
 
-WF_CFG_MTHD_S config;  // set before the link is registered, and never again
-
 // --- the stored state
 
 bool is_valid(const GW_WSM& wsm) {
-    const uint8_t mthd = config.mthd;
+    const uint8_t mthd = rori_wifi_get_nc_cfg().mthd;
     PR_DEBUG("start wifi link params validate, nc_tp:%d md:%d", wsm.nc_tp, wsm.md);
     const bool provisioned = wsm.nc_tp >= NC_BY_EZ && wsm.nc_tp <= NC_BY_EITHER;
     const bool needs_proof = mthd == 0 || mthd == 1 || mthd == 3;
@@ -50,7 +48,8 @@ void to_factory_state(GW_WSM& wsm) {
     LOG_CALL(wifi_wsm_set_network(wsm, {}));
     wsm.nc_tp = wifi_factory_nc_tp(wsm.nc_tp);
     PR_NOTICE("reset wifi link params to factory state, nc_tp:%d md:%d mthd:%d start mode:%d",
-              wsm.nc_tp, wsm.md, config.mthd, config.wifi_start_mode);
+              wsm.nc_tp, wsm.md, rori_wifi_get_nc_cfg().mthd,
+              rori_wifi_get_nc_cfg().wifi_start_mode);
 }
 
 // In the store: the device OS has not loaded the record yet.
@@ -72,7 +71,8 @@ int on_dev_reset(void* type) {
     PR_NOTICE("wifi param reset factory");
     LOG_CALL(wifi_wsm_store(to_factory_state));
     (void)wifi_post(netcfg_module_deinit);
-    LOG_CALL(rori_iot_wifi_netcfg_init(config.wifi_start_mode, get_gw_cntl()->gw_wsm));
+    LOG_CALL(
+        rori_iot_wifi_netcfg_init(rori_wifi_get_nc_cfg().wifi_start_mode, get_gw_cntl()->gw_wsm));
     return OPRT_OK;
 }
 
@@ -81,9 +81,10 @@ int on_dev_reset(void* type) {
 int reset_link(int type) {
     const bool factory = type == GW_RESET_REMOTE_UNACTIVE || type == GW_RESET_REMOTE_FACTORY;
     // The device OS stores it, in one write with the end of the activation.
-    wifi_wsm_change(
-        [&](GW_WSM& wsm) { (void)rori_wifi_reset_apply(config.wifi_start_mode, factory, wsm); });
-    (void)rori_wifi_start_mode_write(config.wifi_start_mode);  // logs its failure
+    wifi_wsm_change([&](GW_WSM& wsm) {
+        (void)rori_wifi_reset_apply(rori_wifi_get_nc_cfg().wifi_start_mode, factory, wsm);
+    });
+    (void)rori_wifi_start_mode_write(rori_wifi_get_nc_cfg().wifi_start_mode);  // logs its failure
     return OPRT_OK;
 }
 
@@ -218,18 +219,14 @@ constexpr struct {
 }  // namespace
 
 int rori_wifi_link_init(uint32_t method_and_start_mode) {
-    config = {uint8_t(method_and_start_mode), uint8_t(method_and_start_mode >> 8)};
-    PR_NOTICE("rori wifi link init mthd:%d,wifi start mode:%d", config.mthd,
-              config.wifi_start_mode);
+    wifi_set_nc_cfg({uint8_t(method_and_start_mode), uint8_t(method_and_start_mode >> 8)});
+    PR_NOTICE("rori wifi link init mthd:%d,wifi start mode:%d", rori_wifi_get_nc_cfg().mthd,
+              rori_wifi_get_nc_cfg().wifi_start_mode);
     int ret = rori_svc_netmgr_linkage_register(&LINK);
     if (ret == OPRT_OK) ret = validate();
     if (ret == OPRT_OK) ret = ty_subscribe_event("dev.reset", SUBSCRIBER, on_dev_reset);
     if (ret != OPRT_OK) PR_NOTICE("ret:%d", ret);
     return ret;
-}
-
-const WF_CFG_MTHD_S& rori_wifi_get_nc_cfg() {
-    return config;
 }
 
 // "devos.recover" and "dev.run" follow at once, so all subscribe in this thread.
@@ -244,20 +241,9 @@ int rori_wifi_link_open(uint32_t open_flags) {
     LOG_CALL(wf_protect_init());
     for (const auto& event : EVENTS)
         LOG_CALL(ty_subscribe_event(event.name, SUBSCRIBER, event.handle));
-    LOG_CALL(rori_wifi_reset_init(config.mthd, gw->gw_wsm.md));
+    LOG_CALL(rori_wifi_reset_init(rori_wifi_get_nc_cfg().mthd, gw->gw_wsm.md));
     LOG_CALL(rori_wifi_netcfg_start(open_flags & WIFI_OPEN_FOR_PROVISIONING));
     LOG_CALL(rori_wifi_connect_start());
     LOG_CALL(lan_pro_cntl_register_cb(LAN_TYPE_WIFI, on_lan_frame));
-    return OPRT_OK;
-}
-
-int rori_wifi_link_activate(std::string_view token) {
-    LINK_ACTIVATE_S info;
-    info.linkage = NETMGR_LINK_WIFI;
-    if (token.empty())
-        wifi_wsm_change([](GW_WSM& wsm) { wsm.is_auto_connect = true; });
-    else
-        info.data = std::make_shared<const std::string>(token);
-    LOG_CALL(rori_svc_netmgr_linkage_activate(&LINK, info));
     return OPRT_OK;
 }

@@ -7,20 +7,9 @@
 #pragma once
 
 #include <cstdint>
-#include <string_view>
-
-struct WF_CFG_MTHD_S {
-    uint8_t mthd = 0;  // 2 and 5 keep the network data over a reset
-    uint8_t wifi_start_mode = 0;
-};
 
 // Registers the link.
 constexpr int OPRT_WIFI_STATE_RESET = -2819;
 int rori_wifi_link_init(uint32_t method_and_start_mode);  // bits 0 to 7 and 8 to 15
-const WF_CFG_MTHD_S& rori_wifi_get_nc_cfg();
 
 int rori_wifi_link_open(uint32_t open_flags);  // once, from the device OS's thread
-
-// From any thread. Starts the activation; without a token, the return to the home
-// that the gateway had before its last reset. Always 0.
-int rori_wifi_link_activate(std::string_view token);

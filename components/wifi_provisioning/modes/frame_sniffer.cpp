@@ -1,4 +1,4 @@
-#include "wifi_provisioning/ez/frame_sniffer.h"
+#include "wifi_provisioning/modes/frame_sniffer.h"
 
 #include <algorithm>
 #include <optional>
