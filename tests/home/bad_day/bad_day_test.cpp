@@ -96,15 +96,20 @@ protected:
         const CLOUD_HOME_S known = cloud_.home();
         const RADIO_STATE_S radio = radio_.state();
         std::ostringstream text;
+        const std::string own = cloud_.device_id("gw");  // a new gateway has another one
+        const auto name = [&](const std::string& id) { return id == own ? "gw" : id; };
+        std::set<std::string> keys;
         for (const CLOUD_GATEWAY_S& gw : known.gateways)
-            text << gw.dev_id << ' ' << gw.local_key << ' ' << gw.bound << '\n';
+            if (gw.bound || gw.wifi) keys.insert(gw.dev_id == own ? "" : gw.dev_id + gw.local_key);
+        text << testing::PrintToString(keys) << '\n';
         for (const auto& [id, device] : known.devices)
-            text << id << ' ' << device.gw << ' ' << testing::PrintToString(device.groups) << '\n';
+            text << name(id) << ' ' << name(device.gw) << ' '
+                 << testing::PrintToString(device.groups) << '\n';
         for (const auto& [id, rule] : known.rules) text << id << ' ' << rule.code << '\n';
         text << radio.network.pan_id << ' ' << int(radio.network.channel) << ' '
              << testing::PrintToString(radio.network.key) << '\n';
         for (const RADIO_DEVICE_STATE_S& device : radio.devices)
-            text << device.id << ' ' << device.joined << ' ' << device.groups.size() << '\n';
+            if (device.joined) text << device.id << ' ' << device.groups.size() << '\n';
         return text.str();
     }
 
@@ -125,6 +130,14 @@ protected:
         }
         return cloud_.send(name, 64, R"({"reqType":"gwNetStat"})") == 0 &&
                json_text(cloud_.wait_message(name, 65, 500)).find("gwNetStat") != std::string::npos;
+    }
+
+    void TearDown() override {
+        HomeTest::TearDown();
+        if (HasFailure())
+            std::cout << "BAD_DAY_SEED=" << setting("BAD_DAY_SEED", "1")
+                      << " goes like this. Before it failed:\n"
+                      << day_.journal.text();
     }
 
     void come_to_rest() {
@@ -292,6 +305,7 @@ TEST_F(BadDay, TheHomeComesToRestAfterEachTrouble) {
         if (round % deck.size() == 0) std::ranges::shuffle(deck, day_.dice);
         const TROUBLE_S& trouble = deck[round % deck.size()];
         std::cout << "round " << round + 1 << ": " << trouble.name << std::endl;
+        day_.journal.add(std::string("# ") + trouble.name);
         const BEFORE_S before = note_before();
         ASSERT_TRUE(trouble.run(day_, [&] { use_the_home(); }));
         ASSERT_NO_FATAL_FAILURE(come_to_rest());

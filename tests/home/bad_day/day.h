@@ -8,6 +8,7 @@
 #include <random>
 #include <span>
 
+#include "tests/home/bad_day/journal.h"
 #include "tests/home/large_home.h"
 #include "tools/phone/stand_in_phone.h"
 
@@ -28,6 +29,7 @@ struct DAY_S {
     StandInPhone phones[2] = {StandInPhone(LAN_NAMESPACE), StandInPhone(LAN_NAMESPACE)};
     std::map<std::string, std::string> screen;  // what it shows of each switch
     int repeats = 0;                            // of what was lost in a home at rest
+    Journal journal;
 };
 
 // --- troubles.cpp

@@ -20,12 +20,14 @@ WISH_S other_way(DAY_S& day, const std::string& id) {
 
 WISH_S by_hand(DAY_S& day) {
     const WISH_S wish = other_way(day, day.one_of(day.large.switches));
+    day.journal.add("press " + wish.devices[0]);
     (void)day.home.radio.press(wish.devices[0]);
     return wish;
 }
 
 WISH_S by_cloud(DAY_S& day) {
     const WISH_S wish = other_way(day, day.one_of(day.large.switches));
+    day.journal.add("set " + wish.devices[0] + " 1 " + text_of(wish.on));
     (void)day.home.cloud.set(wish.devices[0], 1, text_of(wish.on));
     return wish;
 }
@@ -33,6 +35,7 @@ WISH_S by_cloud(DAY_S& day) {
 WISH_S by_phone(DAY_S& day) {
     const WISH_S wish = other_way(day, day.one_of(day.large.switches));
     StandInPhone& phone = day.phones[day.below(std::size(day.phones))];
+    day.journal.add("phone set " + wish.devices[0] + " 1 " + text_of(wish.on));
     if (phone_is_connected(day, phone)) phone.set(wish.devices[0], 1, text_of(wish.on));
     return wish;
 }
@@ -40,6 +43,7 @@ WISH_S by_phone(DAY_S& day) {
 WISH_S by_group(DAY_S& day) {
     const auto& [gid, members] = day.one_of(day.large.groups);
     const WISH_S wish = {members, other_way(day, members[0]).on};
+    day.journal.add("group set " + gid + " 1 " + text_of(wish.on));
     (void)day.home.cloud.group_set(gid, 1, text_of(wish.on));
     return wish;
 }
@@ -47,6 +51,7 @@ WISH_S by_group(DAY_S& day) {
 WISH_S by_rule(DAY_S& day) {
     const WIRE_S& wire = day.one_of(day.large.wires);
     const WISH_S wish = {{wire.door, wire.light}, other_way(day, wire.door).on};
+    day.journal.add("press " + wire.door);
     (void)day.home.radio.press(wire.door);
     return wish;
 }
@@ -54,12 +59,14 @@ WISH_S by_rule(DAY_S& day) {
 WISH_S by_scene(DAY_S& day) {
     const auto& [scene, light] = day.one_of(day.large.scenes);
     const WISH_S wish = other_way(day, light);
+    day.journal.add(wish.on ? "rule run " + scene : "press " + light);
     (void)(wish.on ? day.home.cloud.run_rule(scene) : day.home.radio.press(light));
     return wish;
 }
 
 WISH_S at_the_lamp(DAY_S& day) {
     const WISH_S wish = {{day.lamp->device().id}, day.lamp->value(1) != "true"};
+    day.journal.add("lamp press " + wish.devices[0] + " 1 " + text_of(wish.on));
     (void)day.lamp->press(1, text_of(wish.on));
     return wish;
 }
