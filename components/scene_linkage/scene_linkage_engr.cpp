@@ -1,8 +1,9 @@
 #include "scene_linkage/scene_linkage_engr.h"
 
 #include "runtime/tal_log.h"
+#include "scene_linkage/cloud/takeover.h"
 #include "scene_linkage/run/dp_detect.h"
-#include "scene_linkage/store/rule_set.h"
+#include "scene_linkage/run/rule_set.h"
 #include "scene_linkage/store/rule_storage.h"
 
 namespace {

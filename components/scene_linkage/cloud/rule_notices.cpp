@@ -6,13 +6,13 @@
 
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
-#include "scene_linkage/cloud/exe_log.h"
 #include "scene_linkage/cloud/rule_requests.h"
 #include "scene_linkage/cloud/rule_sync.h"
 #include "scene_linkage/cloud/sync_passes.h"
 #include "scene_linkage/cloud/takeover.h"
 #include "scene_linkage/rule/rule_parse.h"
-#include "scene_linkage/store/rule_set.h"
+#include "scene_linkage/run/exe_log.h"
+#include "scene_linkage/run/rule_set.h"
 #include "scene_linkage/store/rule_storage.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/tal_log.h"
 #include "scene_linkage/run/dp_detect.h"
-#include "scene_linkage/store/rule_set.h"
+#include "scene_linkage/run/rule_set.h"
 #include "svc_gw_base/rori_iot_api.h"
 
 namespace {

@@ -18,7 +18,7 @@ int scene_linkage_http_rule_list_get(int cloud_type, JSON_PTR& result);
 int scene_linkage_http_rule_detail_get(std::span<const std::string> rule_ids, int cloud_type,
                                        JSON_PTR& result);
 
-// `code` is one of store/rule_set.h, or empty.
+// `code` is one of run/rule_set.h, or empty.
 int scene_linkage_http_rule_takeover_single(const std::string& rule_id, int64_t modify_time,
                                             int cloud_type, std::string_view code);
 int http_gw_linakge_sig_rule_takeover_success(const std::string& rule_id, int64_t modify_time,

@@ -8,7 +8,7 @@
 #include "runtime/uni_random.h"
 #include "scene_linkage/cloud/sync_passes.h"
 #include "scene_linkage/cloud/takeover.h"
-#include "scene_linkage/store/rule_set.h"
+#include "scene_linkage/run/rule_set.h"
 #include "scene_linkage/store/rule_storage.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include "runtime/log_call.h"
 #include "scene_linkage/cloud/rule_requests.h"
 #include "scene_linkage/cloud/sync_passes.h"
-#include "scene_linkage/store/rule_set.h"
+#include "scene_linkage/run/rule_set.h"
 #include "scene_linkage/store/rule_storage.h"
 #include "svc_rori_cloud/mqc_app.h"
 
@@ -94,6 +94,16 @@ SUBDEV_DELAY upload_ability() {
 void takeover_upload_schedule(int linkage_type) {
     state().due[linkage_type] = true;
     LOG_CALL(state().lists.start(0));
+}
+
+void scene_linkage_rule_local_parse(int linkage_type, RULE_UPLOAD_E upload) {
+    const bool is_wanted = upload == RULE_UPLOAD_E::yes;
+    if (!linkage_type_is_valid(linkage_type)) return;
+    if (!scene_linkage_rule_load_first(linkage_type, is_wanted)) return;
+    if (is_wanted)
+        takeover_upload_schedule(linkage_type);
+    else
+        PR_DEBUG("no need upload takeover result");
 }
 
 void report_ability() {

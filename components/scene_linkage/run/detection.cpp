@@ -7,10 +7,10 @@
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "runtime/uni_time.h"
-#include "scene_linkage/cloud/exe_log.h"
-#include "scene_linkage/cloud/offline_control.h"
 #include "scene_linkage/run/actions.h"
 #include "scene_linkage/run/alarm_rules.h"
+#include "scene_linkage/run/exe_log.h"
+#include "scene_linkage/run/offline_control.h"
 #include "scene_linkage/run/status_conditions.h"
 #include "smart_frame/dp_model.h"
 

@@ -9,7 +9,7 @@
 #include "runtime/json_shown.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
-#include "scene_linkage/cloud/exe_log.h"
+#include "scene_linkage/run/exe_log.h"
 #include "scene_linkage/run/openings.h"
 #include "scene_linkage/run/rule_manager.h"
 #include "smart_frame/dp_report.h"

@@ -4,9 +4,9 @@
 #include <list>
 
 #include "home_security/home_security.h"
-#include "scene_linkage/cloud/exe_log.h"
 #include "scene_linkage/run/actions.h"
 #include "scene_linkage/run/alarm_rules.h"
+#include "scene_linkage/run/exe_log.h"
 #include "scene_linkage/scene_linkage_base.h"
 
 namespace {

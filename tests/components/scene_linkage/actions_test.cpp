@@ -4,7 +4,7 @@
 #include "runtime/tal_log.h"
 #include "scene_linkage/run/lan_hooks.h"
 #include "scene_linkage/run/rule_manager.h"
-#include "scene_linkage/store/rule_set.h"
+#include "scene_linkage/run/rule_set.h"
 #include "smart_frame/dp_model.h"
 #include "smart_frame/dp_report.h"
 #include "subdev/gw_subdev.h"

@@ -6,7 +6,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/event_bus.h"
 #include "scene_linkage/cloud/rule_commands.h"
-#include "scene_linkage/store/rule_set.h"
+#include "scene_linkage/run/rule_set.h"
 #include "scene_linkage/store/rule_storage.h"
 #include "storage/store_file.h"
 

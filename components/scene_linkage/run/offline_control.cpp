@@ -1,4 +1,4 @@
-#include "scene_linkage/cloud/offline_control.h"
+#include "scene_linkage/run/offline_control.h"
 
 #include <algorithm>
 #include <atomic>

@@ -1,4 +1,4 @@
-#include "scene_linkage/store/rule_set.h"
+#include "scene_linkage/run/rule_set.h"
 
 #include <mutex>
 #include <set>
@@ -7,7 +7,6 @@
 #include "runtime/json_shown.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
-#include "scene_linkage/cloud/takeover.h"
 #include "scene_linkage/rule/rule_gateways.h"
 #include "scene_linkage/rule/rule_parse.h"
 #include "scene_linkage/rule/scene_name.h"
@@ -200,22 +199,16 @@ void scene_linkage_rule_load(int linkage_type) {
         LOG_CALL(scene_linkage_storage_remove(linkage_type, id));
 }
 
-void scene_linkage_rule_local_parse(int linkage_type, RULE_UPLOAD_E upload) {
-    if (!linkage_type_is_valid(linkage_type)) return;
+bool scene_linkage_rule_load_first(int linkage_type, bool counts_when_empty) {
     scene_linkage_rule_load(linkage_type);
     LINKAGE_STO_META_S meta;
-    if (scene_linkage_storage_get_meta(linkage_type, meta) != 0) return;
-    {
-        SET_S& set = set_of(linkage_type);
-        const std::lock_guard lock(set.mtx);
-        if (set.parsed) PR_DEBUG("scene linkage type %d have parse.", linkage_type);
-        if (set.parsed || !set.loaded) return;
-        set.parsed = upload == RULE_UPLOAD_E::yes || meta.real_cnt > 0;
-    }
-    if (upload == RULE_UPLOAD_E::yes)
-        takeover_upload_schedule(linkage_type);
-    else
-        PR_DEBUG("no need upload takeover result");
+    if (scene_linkage_storage_get_meta(linkage_type, meta) != 0) return false;
+    SET_S& set = set_of(linkage_type);
+    const std::lock_guard lock(set.mtx);
+    if (set.parsed) PR_DEBUG("scene linkage type %d have parse.", linkage_type);
+    if (set.parsed || !set.loaded) return false;
+    set.parsed = counts_when_empty || meta.real_cnt > 0;
+    return true;
 }
 
 int scene_linkage_rule_type_clear(int linkage_type) {

@@ -48,17 +48,16 @@ void scene_linkage_rule_remove(int linkage_type, std::string_view rule_id);
 // store, so the next sync brings it anew.
 void scene_linkage_rule_load(int linkage_type);
 
-// The same, and then the cloud is told, if wanted. Only the first call counts, unless
-// it found no rule and told nobody.
-enum class RULE_UPLOAD_E { no, yes };
-void scene_linkage_rule_local_parse(int linkage_type, RULE_UPLOAD_E upload);
+// The same. True the first time, and again as long as there was no rule, unless that
+// counts too.
+bool scene_linkage_rule_load_first(int linkage_type, bool counts_when_empty);
 
 // Both end the rules in force too, return when the disk has none, and work before the
-// init. After the first, a local parse counts again. The second is for the end of the home.
+// init. After the first, a load is the first one again. The second is for the end of the home.
 int scene_linkage_rule_type_clear(int linkage_type);
 int scene_linkage_rule_storage_clear_all();
 
-// Stores the "rules" of the installer's message, without parsing them; a local parse
+// Stores the "rules" of the installer's message, without parsing them; a load
 // puts them in force. -9: one has no id. RULE_STORAGE_FAILED: also for an unfit id.
 int scene_linkage_update_from_engr(int linkage_type, uint32_t total_count, int64_t modify_time,
                                    const cJSON* message);

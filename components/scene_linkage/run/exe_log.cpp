@@ -1,4 +1,4 @@
-#include "scene_linkage/cloud/exe_log.h"
+#include "scene_linkage/run/exe_log.h"
 
 #include <atomic>
 #include <deque>
