@@ -166,6 +166,7 @@ constexpr READ_S LIGHTS[] = {
 };
 
 constexpr READ_S SIRENS[] = {
+    {always, Z3_CLUSTER_IAS_ZONE, 1, {0x0002}},
     {always, Z3_CLUSTER_IAS_WD, 1, {0x0000, 0x0001, 0x0002, 0x0003, 0xE000, 0xF000}},
 };
 

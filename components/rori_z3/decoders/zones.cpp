@@ -195,6 +195,13 @@ constexpr ROW_S SIREN_COMMANDS[] = {
     own(ZONE, ENROLL_REQUEST, enroll_request),
 };
 
+constexpr ROW_S SIREN_STATE[] = {own(ZONE, 0x0002, siren_status)};
+
+void decode_siren(std::span<const ROW_S> rows, const Z3_INPUT_S& in) {
+    const FAMILY_S families[] = {{SIREN_STATE}, {rows}};
+    decode(families, in);
+}
+
 }  // namespace
 
 void DevDataReport_IasZoneStatus(const Z3_INPUT_S& in, uint16_t status) {
@@ -222,11 +229,11 @@ void DevDataReport_AirQualityZone(const Z3_INPUT_S& in) {
 
 void DevDataReport_HaIasWd(const Z3_INPUT_S& in) {
     if (in.subtype() == SIREN_WITH_LIGHT) return DevDataReport_HaIasWdLight(in);
-    if (in.subtype() != 0) decode({SIREN}, in);
+    decode_siren(in.subtype() == 0 ? std::span<const ROW_S>() : SIREN, in);
 }
 
 void DevDataReport_HaIasWdLight(const Z3_INPUT_S& in) {
-    decode({LIT_SIREN}, in);
+    decode_siren(LIT_SIREN, in);
 }
 
 void DevDataReport_HaIasWdCmd(const Z3_INPUT_S& in) {

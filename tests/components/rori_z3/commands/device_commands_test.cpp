@@ -142,6 +142,7 @@ TEST_F(DeviceCommands, EachKindIsAskedForItsState) {
           read("0300", 255, "00F0")}},
         {"light on 0x40", 0xC10, {read("0006", 64, "0000"), read("0008", 64, "0000")}},
         {"unknown light", 0xB03, {}, -1},
+        {"siren", 0xF01, {read("0500", 1, "0200"), read("0502", 1, "000001000200030000E000F0")}},
         {"shade", 0x1000, {}, -4},
         {"Light Link lamp",
          0x10100,
