@@ -210,15 +210,20 @@ void NewDeviceJoinHandler(uint16_t node_id, const EUI64& eui64, uint8_t lqi, JOI
         PR_WARN("The EUI64 invalid, maybe this is a green power device? or some error, return.");
         return;
     }
-    forget_newcomer(eui64);
     zb_device_claim_node_id(eui64, node_id);  // else its frames would pass for another device's
     if (admission_send_away_again(node_id, eui64)) return;
-    if (z3_slabs_GetPermitNetStatus() == Z3_PERMIT_LONG && event != long_permit_join)
+    // In an open network a node is asked only since it may be a device of ours that has moved.
+    // A stranger still has to announce itself.
+    if (!network_closed() && event == ieee_address) return follow_node_id(node_id, eui64);
+    forget_newcomer(eui64);
+    if (z3_slabs_GetPermitNetStatus() == Z3_PERMIT_LONG && event != long_permit_join) {
+        follow_node_id(node_id, eui64);  // it is heard while it waits
         slabs_host_LPJ_announce_add(node_id, eui64, lqi);
-    else if (TAL_ZG_DEVICE_TABLE_S* entry = zb_device_by_eui64(eui64))
+    } else if (TAL_ZG_DEVICE_TABLE_S* entry = zb_device_by_eui64(eui64)) {
         admit_known(*entry, node_id, lqi, event);
-    else
+    } else {
         admit_stranger(node_id, eui64, event);
+    }
 }
 
 bool admission_is_taken(uint16_t node_id, const EUI64& eui64) {

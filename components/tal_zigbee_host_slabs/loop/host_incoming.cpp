@@ -268,9 +268,7 @@ int rori_z3_CommandReceivedCb(TY_APS_FRAME_S frame) {
     if (frame.profileId == ZB_GP_PROFILE && frame.clusterId == CLUSTER_GREEN_POWER)
         return pass_green_power(frame);
     if (!host_resolve_sender(frame)) {
-        // In an open network, one that is joining is not asked who it is.
-        if (frame.nodeId != ZB_COORDINATOR && host_state().permit == HOST_PERMIT_CLOSED &&
-            !is_of_no_use(frame) && held_frames_add(frame))
+        if (frame.nodeId != ZB_COORDINATOR && !is_of_no_use(frame) && held_frames_add(frame))
             PR_DEBUG("a frame waits until node 0x%04x is known", frame.nodeId);
         return traced(frame, FLOW_UNKNOWN_SENDER, 0);
     }

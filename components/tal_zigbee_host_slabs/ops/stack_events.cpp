@@ -10,6 +10,7 @@
 #include "tal_zigbee_host_slabs/host_cbs.h"
 #include "tal_zigbee_host_slabs/join/admission.h"
 #include "tal_zigbee_host_slabs/join/long_permit_join.h"
+#include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
 #include "tal_zigbee_host_slabs/ncp/gp_switches.h"
 #include "tal_zigbee_host_slabs/ops/custom_frame.h"
 #include "tal_zigbee_host_slabs/ops/network.h"
@@ -88,12 +89,16 @@ void resolve(uint16_t node_id) {
     if (zb_zdo_ieee_addr(node_id, ZB_APS_RETRY) != ZB_OK) PR_ERR("emberIeeeAddressRequest error..");
 }
 
-// While the network is open, an unknown node is one that is joining.
+// Then it has said who it is, but the device table doesn't have it yet.
+bool is_joining(uint16_t node_id) {
+    return slabs_host_LPJ_node_announced(node_id) || get_dev_z3_table_by_nodeid(node_id);
+}
+
 EUI64 find_sender(uint16_t node_id) {
     EUI64 eui64{};
     if (emberAfDeviceTableGetEui64FromNodeId(node_id, eui64)) return eui64;
     PR_DEBUG("emberAfDeviceTableGetEui64FromNodeId1.");
-    if (z3_slabs_GetPermitNetStatus() != Z3_PERMIT_CLOSED) return {};
+    if (is_joining(node_id)) return {};
     PR_DEBUG("emberAfDeviceTableGetEui64FromNodeId2.");
     resolve(node_id);
     if (emberAfDeviceTableGetEui64FromNodeId(node_id, eui64)) return eui64;

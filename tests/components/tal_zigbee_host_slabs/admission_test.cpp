@@ -54,7 +54,7 @@ TEST_F(Admission, DecidesByEventTableWindowAndWhitelist) {
         {"announces when closed", announces, STRANGER, CLOSED, false, {"new"}},
         {"found out when closed", tells_id, STRANGER, CLOSED, false, {"stranger"}},
         {"found out, but listed", tells_id, STRANGER, CLOSED, true, {"new"}},
-        {"found out when open", tells_id, STRANGER, OPEN, false, {"new"}},
+        {"found out when open", tells_id, STRANGER, OPEN, false, {}},
         {"refuses to say", refuses_id, STRANGER, CLOSED, false, {}},
         {"unknown rejoins", rejoins, STRANGER, OPEN, false, {"new", "rejoin"}},
         {"cut off", stammers, STRANGER, OPEN, false, {}},
@@ -132,6 +132,7 @@ TEST_F(Admission, FindsWhoseInterviewARestartHasCutOff) {
 TEST_F(Admission, AdmitsADeviceWhoseAnnouncementIsLost) {
     trust_center(ZB_JOIN_UNSECURED_JOIN);
     pass(4999);
+    hear_zdo(0x8001, "01 00 efcdab8967452301 3412");  // who it is is no announcement
     EXPECT_THAT(slots(), IsEmpty());
     pass(1);
     EXPECT_THAT(slots(), ElementsAre("new"));

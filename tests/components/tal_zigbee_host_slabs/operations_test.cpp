@@ -1,6 +1,7 @@
 // The host API, and what the kit's events become, without a co-processor.
 #include "paper_radio.h"
 #include "tal_zigbee_host_slabs/host_config.h"
+#include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
 #include "tal_zigbee_host_slabs/rori_gw_host_init.h"
 #include "tal_zigbee_host_slabs/rori_gw_host_lqi.h"
@@ -122,16 +123,14 @@ TEST_F(Operations, GiveEachFrameItsRoad) {
         EXPECT_EQ(slots(), c.slots) << c.cluster << ": " << c.bytes;
     }
 
-    hear(0x0006, "18 01 0a 0000 10 01", 1, 0x7777);
-    EXPECT_THAT(sent(0x0001, true), IsEmpty()) << "it may be joining";
-    z3_slabs_SetNetworkStatus(Z3_PERMIT_CLOSED);
     hear(0x0006, "18 01 01 0000 86", 1, 0x7777);
     EXPECT_THAT(sent(0x0001, true), SizeIs(1)) << "who is that?";
+    (void)rori_z3_FastDevJoinCb_handle({0x77}, 0x7777);
+    hear(0x0006, "18 01 01 0000 86", 1, 0x7777);
+    EXPECT_THAT(sent(0x0001, true), SizeIs(1)) << "it is joining";
 }
 
 TEST_F(Operations, KeepTheReportsOfADeviceThatHasMovedUntilItHasToldWhoItIs) {
-    z3_slabs_SetNetworkStatus(Z3_PERMIT_CLOSED);
-    z3_slabs_DeviceTableForceUpdate(NODE, DEVICE_ID);
     const auto report = [](int number, uint16_t node) {
         hear(0x0006, "18 0" + std::to_string(number) + " 0a 0000 10 01", 1, node);
     };
@@ -146,9 +145,15 @@ TEST_F(Operations, KeepTheReportsOfADeviceThatHasMovedUntilItHasToldWhoItIs) {
         paper.messages.clear();
         return numbers;
     };
-    for (const int number : {1, 2, 3, 4, 5}) report(number, 0x4321);
-    hear(0x8001, "01 00 efcdab8967452301 2143", 0, 0x4321);
-    EXPECT_THAT(heard(), ElementsAre(1, 2, 3, 4));
+    for (const int permit : {Z3_PERMIT_LONG, 1, Z3_PERMIT_CLOSED}) {
+        z3_slabs_SetNetworkStatus(permit);
+        z3_slabs_DeleteDeviceData(DEVICE_ID);
+        z3_slabs_DeviceTableForceUpdate(NODE, DEVICE_ID);
+        for (const int number : {1, 2, 3, 4, 5}) report(number, 0x4321);
+        hear(0x8001, "01 00 efcdab8967452301 2143", 0, 0x4321);
+        EXPECT_THAT(heard(), ElementsAre(1, 2, 3, 4)) << permit;
+        pass(8000);  // else the next ones pass for repeats
+    }
 
     report(6, 0x4444);
     pass(10'000);
