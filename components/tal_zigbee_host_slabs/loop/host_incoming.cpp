@@ -1,8 +1,5 @@
 #include "tal_zigbee_host_slabs/loop/host_incoming.h"
 
-#include <algorithm>
-#include <deque>
-#include <functional>
 #include <map>
 #include <optional>
 #include <utility>
@@ -18,13 +15,13 @@
 #include "tal_zigbee_host_slabs/loop/host_send.h"
 #include "tal_zigbee_host_slabs/loop/host_state.h"
 #include "tal_zigbee_host_slabs/loop/read_answers.h"
+#include "tal_zigbee_host_slabs/loop/repeats.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
 #include "tal_zigbee_host_slabs/zcl_attribute.h"
 
 namespace {
 
 constexpr uint16_t CLUSTER_BASIC = 0x0000;
-constexpr uint16_t CLUSTER_ON_OFF = 0x0006;
 constexpr uint16_t CLUSTER_TIME = 0x000A;
 constexpr uint16_t CLUSTER_GREEN_POWER = 0x0021;
 constexpr uint16_t CLUSTER_IAS_ZONE = 0x0500;
@@ -36,22 +33,7 @@ constexpr int FLOW_TOO_LONG = -12803;
 
 constexpr int64_t ROUTE_REFRESH_GAP_MS = 30'000;
 
-// A frame that has passed, by which its repeats are known.
-struct PASSED_S {
-    uint8_t endpoint;
-    uint16_t cluster;
-    uint8_t seq;
-    size_t hash;  // of what it says
-    int64_t at_ms;
-
-    bool is_kin(const PASSED_S& other) const {
-        return endpoint == other.endpoint && cluster == other.cluster;
-    }
-};
-using TY_DEV_TABLE_INFO_S = std::deque<PASSED_S>;  // the oldest first
-
 struct STATE_S {
-    std::map<EUI64, TY_DEV_TABLE_INFO_S> table_info;
     std::map<EUI64, int64_t> rejoined_ms;
     std::optional<int64_t> route_refresh_ms;
 };
@@ -62,84 +44,9 @@ STATE_S& state() {
     return *st;
 }
 
-void forget_frames(const EUI64& eui64) {
-    if (state().table_info.erase(eui64) > 0)
-        PR_DEBUG(" NOTE: del dev:%s table_info.", zb_eui64_text(eui64).c_str());
-}
-
 void forget_rejoin(const EUI64& eui64) {
     if (state().rejoined_ms.erase(eui64) > 0)
         PR_DEBUG("Del dev rejoin %s table tmp.", zb_eui64_text(eui64).c_str());
-}
-
-// --- repeats: a device that misses our acknowledgement sends its frame again
-//
-// Some switch themselves off between two events, and then count anew. So a number that
-// comes again with other bytes is no repeat.
-//
-// Some tell each press of a button two or three times, with new numbers. People press
-// more slowly, or the device calls it a double press.
-
-constexpr uint16_t FILTERED_CLUSTERS[] = {0x0006, 0x0500, 0xEF00, 0x0402, 0x0405,
-                                          0x0008, 0x0300, 0x0400, 0x0009};
-// These carry the number of our request, not one of the device's own.
-constexpr uint8_t RESPONSES[] = {0x01, 0x04, 0x07, 0x09, 0x0D, 0x10, 0x12, 0x14, 0x16};
-constexpr int64_t REPEAT_WITHIN_MS = 7000;
-constexpr int REPEAT_WITHIN_SEQS = 48;
-constexpr int64_t SAME_PRESS_WITHIN_MS = 400;
-constexpr size_t REMEMBERED_MAX = 180;  // of one device
-
-bool is_zone_change(const TY_APS_FRAME_S& frame) {
-    return frame.clusterId == CLUSTER_IAS_ZONE && frame.cmdType == Z3_CMD_CLUSTER &&
-           frame.cmdId == 0x00;
-}
-
-bool is_filtered(const TY_APS_FRAME_S& frame) {
-    if (frame.clusterId == CLUSTER_IAS_ZONE) return is_zone_change(frame);
-    if (frame.cmdType == Z3_CMD_GLOBAL && std::ranges::count(RESPONSES, frame.cmdId) > 0)
-        return false;
-    return rori_z3_u16_in_list(FILTERED_CLUSTERS, frame.clusterId);
-}
-
-size_t hash_of(const TY_APS_FRAME_S& frame) {
-    std::string said(text_of(frame.data));
-    said += {char(frame.cmdType), char(frame.cmdId)};
-    return std::hash<std::string>()(said);
-}
-
-bool is_press(const TY_APS_FRAME_S& frame) {
-    return frame.clusterId == CLUSTER_ON_OFF && frame.cmdType == Z3_CMD_CLUSTER;
-}
-
-bool is_repeat(const TY_APS_FRAME_S& frame) {
-    if (!is_filtered(frame)) return false;
-    const PASSED_S now{frame.srcEp, frame.clusterId, frame.zclSeq, hash_of(frame), plat_now_ms()};
-    const auto [entry, is_new] = state().table_info.try_emplace(frame.eui64);
-    if (is_new) PR_DEBUG(" NOTE: create dev table_info[number:%zu].", state().table_info.size());
-    TY_DEV_TABLE_INFO_S& frames = entry->second;
-    std::erase_if(frames,
-                  [&](const PASSED_S& old) { return now.at_ms - old.at_ms > REPEAT_WITHIN_MS; });
-
-    const PASSED_S *same = nullptr, *last = nullptr;
-    for (const PASSED_S& old : frames) {
-        if (!old.is_kin(now)) continue;
-        last = &old;
-        if (old.seq == now.seq) same = &old;
-    }
-    const bool is_late = last && now.seq < last->seq && last->seq - now.seq <= REPEAT_WITHIN_SEQS;
-    const bool is_same_press = last && is_press(frame) && last->hash == now.hash &&
-                               now.at_ms - last->at_ms < SAME_PRESS_WITHIN_MS;
-    if (same && same->hash != now.hash) {
-        std::erase_if(frames, [&](const PASSED_S& old) { return old.is_kin(now); });
-    } else if (same || is_late) {
-        PR_DEBUG(" Data drop:ep:%d, clusterid:0x%04x, curSeqnum:%d, lastNum:%d.", now.endpoint,
-                 now.cluster, now.seq, last->seq);
-        return true;
-    }
-    if (frames.size() == REMEMBERED_MAX) frames.pop_front();
-    frames.push_back(now);
-    if (is_same_press) PR_DEBUG(" Data drop: ep:%d tells its press again.", now.endpoint);
-    return is_same_press;
 }
 
 // --- the Basic cluster. Each `take_` is true when the frame has no more to say.
@@ -280,7 +187,7 @@ int rori_z3_CommandReceivedCb(TY_APS_FRAME_S frame) {
     forget_rejoin(frame.eui64);
     if (is_of_no_use(frame) || take_basic(frame)) return 0;
 
-    if (is_repeat(frame)) {
+    if (repeats_take(frame)) {
         PR_DEBUG(" Waring:*********seq num invalid, drop data.");
         return traced(frame, FLOW_REPEAT, 0);
     }
@@ -341,7 +248,7 @@ int rori_z3_DevOnlineFresh(const EUI64& eui64, bool version_update, uint8_t app_
         refresh_ms = plat_now_ms();
     }
     forget_rejoin(eui64);
-    if (drop_history) forget_frames(eui64);
+    if (drop_history) repeats_forget(eui64);
     const auto type = kind == 0 ? FROM_HOST_E::heard : FROM_HOST_E::heard_again;
     if (rori_msg_send_now(host_msg(type, notice)) != 0)
         PR_ERR("[%s:%d] Error:send dev_oneline_fresh_cmd to ty fail.", __func__, __LINE__);
@@ -349,7 +256,7 @@ int rori_z3_DevOnlineFresh(const EUI64& eui64, bool version_update, uint8_t app_
 }
 
 void rori_gw_host_table_info_del(std::string_view id) {
-    if (const auto eui64 = z3_eui64_parse(id)) forget_frames(*eui64);
+    if (const auto eui64 = z3_eui64_parse(id)) repeats_forget(*eui64);
 }
 
 void rori_gw_host_rejoin_mark(std::string_view id) {

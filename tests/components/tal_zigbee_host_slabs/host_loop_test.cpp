@@ -580,10 +580,39 @@ TEST_F(HostLoop, APressThatIsToldAgainIsOne) {
         {"and again", 300, 2, 0xFD, 3, "00", 0},     {"the next press", 400, 2, 0xFD, 4, "00", 1},
         {"a double one", 100, 2, 0xFD, 5, "01", 1},  {"once more", 100, 2, 0xFD, 6, "00", 1},
         {"a state", 0, 1, 0x0A, 7, "0000 10 01", 1}, {"again", 0, 1, 0x0A, 8, "0000 10 01", 1},
+        {"a knob's step", 0, 2, 0xFC, 9, "01", 1},   {"the next", 100, 2, 0xFC, 10, "01", 1},
     };
     for (const auto& c : cases) {
         clock_pass(c.after_ms);
         EXPECT_EQ(hear(6, c.type, c.cmd, c.seq, c.how), c.passes) << c.what;
+    }
+}
+
+TEST_F(HostLoop, PressesOfAButtonThatCountsAnewAreToldApart) {
+    constexpr uint16_t BUTTON = 0x0006, KEYPAD = 0x0501;
+    const struct {
+        const char* what;
+        int64_t after_ms;
+        uint16_t cluster;
+        uint8_t seq;
+        const char* how;
+        int passes;
+    } cases[] = {
+        {"a press", 0, BUTTON, 1, "00", 1},
+        {"may be a repeat", 3000, BUTTON, 1, "00", 0},
+        {"the next", 10'000, BUTTON, 1, "00", 1},
+        {"the next", 10'000, BUTTON, 1, "00", 1},
+        {"now we know", 1000, BUTTON, 1, "00", 1},
+        {"a long one", 1000, BUTTON, 3, "02", 1},
+        {"no late frame", 1000, BUTTON, 1, "00", 1},
+        {"told again", 100, BUTTON, 1, "00", 0},
+        {"armed", 0, KEYPAD, 5, "03", 1},
+        {"told again", 100, KEYPAD, 6, "03", 0},
+        {"disarmed", 100, KEYPAD, 2, "00", 1},
+    };
+    for (const auto& c : cases) {
+        clock_pass(c.after_ms);
+        EXPECT_EQ(hear(c.cluster, 2, 0xFD, c.seq, c.how), c.passes) << c.what;
     }
 }
 
