@@ -54,6 +54,13 @@ constexpr DP_S DPS[] = {
     {"homebutton000001", 2, "button_2", "ro", PRESS},
     {"homebutton000001", 10, "battery", "ro", BATTERY},
 
+    {"homescenes000001", 1, "button_1", "ro", PRESS},
+    {"homescenes000001", 2, "button_2", "ro", PRESS},
+
+    {"homekeypad000001", 29, "emergency", "ro", R"({"type":"enum","range":["sos"]})"},
+
+    {"homefob000000001", 1, "button", "ro", PRESS},
+
     {"hometemp00000001", 1, "temperature", "ro",
      R"({"type":"value","min":-400,"max":1250,"scale":1})"},
     {"hometemp00000001", 2, "humidity", "ro", R"({"type":"value","min":0,"max":1000,"scale":1})"},
@@ -180,6 +187,9 @@ constexpr SCREEN_S SCREENS[] = {
     {"homebridge000001", "other", R"("1":"ready")"},
     {"homechild0000001", "kg", R"("1":"switch_1")", "1"},
     {"homebutton000001"},
+    {"homescenes000001"},
+    {"homekeypad000001"},
+    {"homefob000000001"},
     {"rocker01"},
     {"homeremote000001"},
     {"homeair000000001"},

@@ -12,7 +12,7 @@ constexpr uint16_t BASIC = 0x0000, POWER = 0x0001, IDENTIFY = 0x0003, GROUPS = 0
                    SCENES = 0x0005, ON_OFF = 0x0006, LEVEL = 0x0008, OTA = 0x0019, COLOUR = 0x0300,
                    TEMPERATURE = 0x0402, HUMIDITY = 0x0405, ZONE = 0x0500, METERING = 0x0702,
                    ELECTRICAL = 0x0B04, COVERING = 0x0102, THERMOSTAT = 0x0201, FAN = 0x0202,
-                   GREEN_POWER = 0x0021, WARNING = 0x0502;
+                   GREEN_POWER = 0x0021, WARNING = 0x0502, KEYPAD = 0x0501;
 constexpr uint8_t NO_DATA = 0x00, BOOL = 0x10, MAP8 = 0x18, MAP16 = 0x19, U8 = 0x20, U16 = 0x21,
                   U48 = 0x25, S16 = 0x29, ENUM8 = 0x30, ENUM16 = 0x31, OCTETS = 0x41, TEXT = 0x42,
                   EUI = 0xF0;
@@ -170,6 +170,18 @@ std::vector<RADIO_DEVICE_S> make_catalogue() {
          "TS0042",
          SLEEPY,
          {{1, 0x0000, {POWER}, {ON_OFF}}, {2, 0x0000, {POWER}, {ON_OFF}}}},
+        {"panel",
+         "_TZ18_homescenes000001",
+         "TS0022",
+         MAINS,
+         {{1, 0x0004, {}, {ON_OFF}}, {2, 0x0004, {}, {ON_OFF}}}},
+        {"keypad", "_TZ18_homekeypad000001", "TS0215A", SLEEPY, {{1, 0x0401, {POWER}, {KEYPAD}}}},
+        {"fob",  // a button that speaks in data points
+         "_TZ40_homefob000000001",
+         "TS0001",
+         SLEEPY,
+         {{1, 0x0100, {RADIO_DP_CLUSTER}}},
+         {dp(1, 4, {0})}},
         lock("lock", "_TZC3_homelock00000001", "TY0A01"),
         lock("fingerlock", "_TZ43_homefinger000001", "TY0A02"),
         lock("authlock", "_TZ432_homeauth00000001", "TY0A01", RADIO_AUTH_LOCK),

@@ -123,18 +123,30 @@ void tell(RADIO_NODE_S& node, RADIO_SLOT_S& slot) {
     device_report(node);
 }
 
-// It has no state, so each press is a command.
-bool is_button(const RADIO_NODE_S& node, uint8_t endpoint) {
-    return std::ranges::any_of(node.endpoints, [&](const RADIO_ENDPOINT_S& its) {
-        return its.number == endpoint && std::ranges::count(its.clients, RADIO_ON.cluster);
-    });
+// What has a button and no state tells each press by a command.
+struct BUTTON_S {
+    uint16_t cluster;  // which it has as a client
+    uint8_t command;
+    RADIO_BYTES payload;
+};
+
+const BUTTON_S* button_of(const RADIO_NODE_S& node, uint8_t endpoint) {
+    static const BUTTON_S BUTTONS[] = {
+        {RADIO_ON.cluster, 0xFD, {0}},  // pressed once
+        {0x0501, 0x02, {}},             // emergency
+    };
+    for (const RADIO_ENDPOINT_S& its : node.endpoints)
+        for (const BUTTON_S& button : BUTTONS)
+            if (its.number == endpoint && std::ranges::count(its.clients, button.cluster))
+                return &button;
+    return nullptr;
 }
 
-void press_button(RADIO_NODE_S& node, uint8_t endpoint) {
-    constexpr uint8_t PRESSED = 0xFD, ONCE = 0;
+void press_button(RADIO_NODE_S& node, uint8_t endpoint, const BUTTON_S& button) {
     if (node.counts_anew) node.zcl_sequence = 0;
     for (int i = 0; i <= node.again; i++)
-        air_send(node, radio_zcl_command(node, {RADIO_ON.cluster, 0, endpoint}, PRESSED, {{ONCE}}));
+        air_send(node, radio_zcl_command(node, {button.cluster, 0, endpoint}, button.command,
+                                         button.payload));
 }
 
 }  // namespace
@@ -199,7 +211,8 @@ int device_press(RADIO_NODE_S& node, uint8_t endpoint) {
     }
     if (const RADIO_ROLE_S* role = role_of(node); role && role->press)
         return role->press(node, endpoint);
-    if (is_button(node, endpoint)) return press_button(node, endpoint), 0;
+    if (const BUTTON_S* button = button_of(node, endpoint))
+        return press_button(node, endpoint, *button), 0;
     for (RADIO_ATTR_S at : {RADIO_ON, RADIO_ZONE_STATUS, RADIO_ATTR_S{RADIO_DP_CLUSTER, 1}}) {
         at.endpoint = endpoint;
         const RADIO_SLOT_S* slot = device_slot(node, at);
