@@ -1,5 +1,9 @@
 #include "rori_z3/own_cluster/receive.h"
 
+#include <algorithm>
+#include <map>
+#include <utility>
+
 #include "rori_z3/clusters.h"
 #include "rori_z3/decoders/subscriber_sync.h"
 #include "rori_z3/ids.h"
@@ -7,7 +11,9 @@
 #include "rori_z3/payload_log.h"
 #include "rori_z3/report/dp_report.h"
 #include "rori_z3/report/link_filter.h"
+#include "runtime/plat_clock.h"
 #include "runtime/types.h"
+#include "svc_gw_base/rori_iot_api.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
 
 namespace {
@@ -17,6 +23,31 @@ constexpr uint8_t LAST_CMD = 97;
 // With these the device tells its whole state.
 constexpr bool is_sync(uint8_t cmd_id) {
     return cmd_id == 10 || cmd_id == 11;
+}
+
+bool only_tells(const DEV_IF_S& dev, const OBJ_DP_S& value) {
+    const auto dp = rori_iot_get_dp_prop(dev.id, value.dpid);
+    return dp && dp->desc.mode == DP_MODE_RO;
+}
+
+// Some tell each event two or three times, such as the press of a button. What can also be
+// commanded may have been commanded twice, and then whoever has done so waits for each report.
+bool is_told_again(const DEV_IF_S& dev, const TY_APS_FRAME_S& frame, const Z3_DP_FRAME_S& dps) {
+    constexpr int64_t SAME_EVENT_WITHIN_MS = 400;
+    struct EVENT_S {
+        std::vector<uint8_t> records;
+        int64_t at_ms;
+    };
+    static auto* last_of = new std::map<std::string, EVENT_S>;
+    if (is_sync(frame.cmdId) || !dps.raws.empty() ||
+        !std::ranges::all_of(dps.objects, [&](const auto& dp) { return only_tells(dev, dp); }))
+        return false;
+    EVENT_S now = {frame.data, plat_now_ms()};
+    EVENT_S& last = (*last_of)[dev.id];
+    const bool is_same =
+        last.records == now.records && now.at_ms - last.at_ms < SAME_EVENT_WITHIN_MS;
+    last = std::move(now);
+    return is_same;
 }
 
 int report_together(const DEV_IF_S& dev, std::span<const OBJ_DP_S> dps, uint8_t query_type) {
@@ -63,6 +94,11 @@ int rori_z3_com_pro_recv(const TY_APS_FRAME_S& frame, std::string_view dev_id) {
     if (!dev) return OPRT_COM_ERROR;
     if (is_sync(frame.cmdId) && !rori_z3_uddd_is_sleepy(dev->uddd))
         rori_z3_dev_dp_refresh_end(dev_id);
+
+    if (is_told_again(*dev, frame, dps)) {
+        PR_DEBUG("%s has told this just now.", dev->id.c_str());
+        return 0;
+    }
 
     int first_failure = 0;
     for (const Z3_DP_RECORD_S& raw : dps.raws) {

@@ -6,6 +6,7 @@
 #include <map>
 #include <optional>
 
+#include "runtime/bytes.h"
 #include "runtime/plat_clock.h"
 #include "tal_zigbee_host_slabs/zcl_attribute.h"
 

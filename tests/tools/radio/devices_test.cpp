@@ -208,6 +208,8 @@ TEST_F(RadioDevices, HaveTheHabitsOfRealOnes) {
     ASSERT_EQ(radio_.fault(R"({"device":"button1","again":1})"), 0);
     radio_.press(button, 2);
     EXPECT_EQ(heard(), hexes({"0006 02 11 01 FD 00", "0006 02 11 02 FD 00"}));
+    radio_.press(join("keypad"));
+    EXPECT_EQ(heard(), hexes({"0501 01 11 01 02"}));
 
     ASSERT_EQ(radio_.fault(R"({"device":"light1","again":0,"insists":true})"), 0);
     radio_.press(light);

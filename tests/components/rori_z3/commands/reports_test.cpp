@@ -65,6 +65,29 @@ TEST_F(Reports, AFrameCountsWholeOrNotAtAll) {
     EXPECT_EQ(out(), TEXTS{});
 }
 
+TEST_F(Reports, AnEventThatIsToldAgainIsOne) {
+    add(DEV, MODULE, 0,
+        R"([{"id":1,"mode":"ro","trigger":"direct","property":{"type":"enum","range":["press"]}},
+            {"id":2,"mode":"rw","trigger":"direct","property":{"type":"bool"}}])");
+    filterlink_set_timeouts(FILTERLINK_NEVER);
+    const std::string press = "0104000100", state = "0201000101";
+    const struct {
+        const char* what;
+        int64_t after_ms;
+        std::string records;
+        size_t reports;
+    } cases[] = {
+        {"a press", 1000, press, 1},  {"again", 200, press, 0},
+        {"and again", 300, press, 0}, {"the next press", 400, press, 1},
+        {"a state", 0, state, 1},     {"the answer to a second command", 0, state, 1},
+    };
+    for (const auto& c : cases) {
+        clock_pass(c.after_ms);
+        receive(c.records);
+        EXPECT_EQ(out().size(), c.reports) << c.what;
+    }
+}
+
 TEST(DpRecords, ComeBackAsWrittenAndNoCutOneIsTaken) {
     OBJ_DP_S array = dp_make(9, PROP_ARRAY, 0);
     array.value.dp_str = std::string("\0\1\0", 3);
