@@ -72,9 +72,7 @@ int on_init(const void*) {
 int on_reset(const void* data) {
     if (!data) return OPRT_INVALID_PARM;
     const uint32_t type = *static_cast<const uint32_t*>(data);
-    const bool to_factory = type == GW_RESET_LOCAL_FACTORY || type == GW_RESET_REMOTE_FACTORY ||
-                            type == GW_RESET_DATA_FACTORY;
-    if (!to_factory || rori_engr_is_engineer_mode()) return 0;
+    if (!reset_kind(int(type)).to_factory || rori_engr_is_engineer_mode()) return 0;
     LOG_CALL(engineer_dir_remove(engr_folder()));
     return rori_iot_ext_normal_dev_flag_create(false);
 }

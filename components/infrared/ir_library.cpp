@@ -254,8 +254,7 @@ int on_info_sync(void* data) {
     return OPRT_OK;
 }
 
-int on_reset(void* data) {
-    if (reinterpret_cast<uintptr_t>(data) > GW_RESET_REMOTE_FACTORY) return OPRT_OK;
+void on_reset(GW_RESET_TYPE_E) {
     STATE_S& st = state();
     const std::lock_guard disk(st.disk_mtx);
     std::unique_lock lock(st.mtx);
@@ -265,7 +264,6 @@ int on_reset(void* data) {
     st.awaited.clear();
     lock.unlock();
     for (const std::string& dev_id : stored_ids()) LOG_CALL(drop(dev_id));
-    return OPRT_OK;
 }
 
 }  // namespace
@@ -303,7 +301,7 @@ int rori_ir_center_service_register(std::string_view name, IR_LIBRARY_READY_CB r
     if (!path.empty()) rori_ir_center_update_libs(path + '/' + std::string(name));
     rori_ir_center_load_libs_rcd();
     const int ret = rori_base_event_subscribe(TY_EVENT_ALL_INFO_SYNC, SUBSCRIBER, on_info_sync);
-    return ret == OPRT_OK ? ty_subscribe_event("dev.reset", SUBSCRIBER, on_reset) : ret;
+    return ret == OPRT_OK ? reset_listen(SUBSCRIBER, on_reset) : ret;
 }
 
 int rori_ir_center_lib_download(std::string_view dev_id) {

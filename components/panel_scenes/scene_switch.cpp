@@ -262,14 +262,6 @@ void __rori_scene_switch_mgr_uninit() {
     PR_DEBUG("__rori_scene_switch_mgr_uninit SUCCESSFULLY.");
 }
 
-int _event_reset_cb(void* type) {
-    if (reinterpret_cast<uintptr_t>(type) <= GW_RESET_REMOTE_FACTORY)
-        state().jobs.end_home(__rori_scene_switch_mgr_uninit);
-    else
-        PR_DEBUG("_event_reset_cb SUCCESSFULLY: do nothing.");
-    return OPRT_OK;
-}
-
 int __rori_scene_switch_mgr_init() {
     if (const int ret = rcd_encap_create(RCD_FILE)) return ret;
     PR_DEBUG("====== start sync from rcd ======");
@@ -282,6 +274,13 @@ int __rori_scene_switch_mgr_init() {
     });
     state().inited = ret == OPRT_OK;
     return ret;
+}
+
+void _event_reset_cb(GW_RESET_TYPE_E type) {
+    state().jobs.end_home([type] {
+        __rori_scene_switch_mgr_uninit();
+        if (reset_kind(type).goes_on) LOG_CALL(__rori_scene_switch_mgr_init());
+    });
 }
 
 }  // namespace
@@ -299,7 +298,7 @@ int rori_scene_switch_mgr_init() {
     const STEP_S steps[] = {
         {"call gw_thread_pool_temp_get() return ", [&] { return st.jobs.init(); }},
         {"call __rori_scene_switch_mgr_init() return ", __rori_scene_switch_mgr_init},
-        on_event("dev.reset", _event_reset_cb),
+        {"call reset_listen() return ", [] { return reset_listen(EVENT_DESC, _event_reset_cb); }},
         on_event(TY_EVENT_CC_SYNC, _event_dev_all_cb),
         on_event(TY_EVENT_CC_DEV_CHANGE, _event_dev_change_cb),
         {"call iot_mqc_app_register_cb() return ",

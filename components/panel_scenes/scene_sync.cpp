@@ -323,10 +323,8 @@ int __event_cc_lang_change_cb(void*) {
     return __start_scene_sync();
 }
 
-int __event_reset_factory_cb(void* type) {
-    if (reinterpret_cast<uintptr_t>(type) <= GW_RESET_REMOTE_FACTORY)
-        scene_jobs().end_home(rori_scene_storage_delete_all);
-    return OPRT_OK;
+void __event_reset_factory_cb(GW_RESET_TYPE_E) {
+    scene_jobs().end_home(rori_scene_storage_delete_all);
 }
 
 }  // namespace
@@ -351,7 +349,8 @@ int rori_iot_scene_event_init() {
         on_message(PRO_GW_COM_SENCE_UPDATE, __mqc_proto_cb_scene_update),
         on_message(TY_PRO_SCREEN_MSG_NOTIFY, __mqc_screen_msg_notify_handler_cb),
         on_event("mqtt.con", __event_mqtt_conn_cb),
-        on_event("dev.reset", __event_reset_factory_cb),
+        {"call reset_listen() return ",
+         [] { return reset_listen(EVENT_DESC, __event_reset_factory_cb); }},
         on_event(TY_EVENT_FAMILY_INIT_OK, __event_init_data_ok_cb),
         on_event(TY_EVENT_CC_LANG_CHANGE, __event_cc_lang_change_cb),
     };

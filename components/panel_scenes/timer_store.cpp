@@ -183,14 +183,13 @@ int __event_mqtt_conn_cb(void*) {
     return gw_thread_pool_start_tm_msg(st.load_hdl, st.tmm_load_rcd, LOAD_STEP_MS, TIMER_ONCE);
 }
 
-int __reset_config(void* type) {
-    if (reinterpret_cast<uintptr_t>(type) > GW_RESET_REMOTE_FACTORY) return OPRT_OK;
+void __reset_config(GW_RESET_TYPE_E) {
     PR_NOTICE("delete all db");
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
     for (auto& [key, entry] : st.keys) entry.timers.clear();
     LOG_CALL(rcd_encap_delete(TM_STO_RCD_FILE));
-    return rcd_encap_create(TM_STO_RCD_FILE);
+    LOG_CALL(rcd_encap_create(TM_STO_RCD_FILE));
 }
 
 }  // namespace
@@ -211,8 +210,8 @@ int rori_tm_sto_init() {
          }},
         {"call ty_subscribe_event() return ",
          [] { return ty_subscribe_event("mqtt.con", TY_TM_STO_EVENT_DESC, __event_mqtt_conn_cb); }},
-        {"call ty_subscribe_event() return ",
-         [] { return ty_subscribe_event("dev.reset", TY_TM_STO_EVENT_DESC, __reset_config); }},
+        {"call reset_listen() return ",
+         [] { return reset_listen(TY_TM_STO_EVENT_DESC, __reset_config); }},
     };
     return run_steps(steps);
 }

@@ -170,11 +170,7 @@ int on_new_info(void* data) {
     return OPRT_OK;
 }
 
-int on_reset(void* data) {
-    if (reinterpret_cast<uintptr_t>(data) > GW_RESET_REMOTE_FACTORY) {
-        PR_DEBUG("_event_reset_cb SUCCESSFULLY: do nothing.");
-        return OPRT_OK;
-    }
+void on_reset(GW_RESET_TYPE_E) {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
     st.is_inited = false;
@@ -182,13 +178,12 @@ int on_reset(void* data) {
     // Only an open store can be deleted, and no sync may have opened it since the start.
     if (rcd_encap_create(NAME) == OPRT_OK) (void)rcd_encap_delete(NAME);  // always 0
     PR_DEBUG("__uninit SUCCESSFULLY.");
-    return OPRT_OK;
 }
 
 }  // namespace
 
 int rori_dev_base_info_init() {
-    int ret = rori_base_event_subscribe("dev.reset.gw", NAME, on_reset);
+    int ret = reset_listen(NAME, on_reset);
     if (ret == OPRT_OK) ret = rori_base_event_subscribe(RORI_DEV_INFO_EVENT, NAME, on_new_info);
     if (ret != OPRT_OK) PR_ERR("ret:%d", ret);
     return ret;

@@ -304,11 +304,9 @@ int on_connect(void*) {
     return rori_iot_clock_sync_async();
 }
 
-int __event_reset_factory_cb(void* type) {
-    if (reinterpret_cast<uintptr_t>(type) > GW_RESET_REMOTE_FACTORY) return OPRT_OK;
+void __event_reset_factory_cb(GW_RESET_TYPE_E) {
     PR_DEBUG("__event_reset_factory_cb");
     state().jobs.end_home(rori_iot_clock_storage_delete_all);
-    return OPRT_OK;
 }
 
 }  // namespace
@@ -320,8 +318,7 @@ int rori_iot_clock_init(TY_CLOCK_EVENT_CB callback) {
         {"ret:", [] { return state().jobs.init(); }},
         {"call rori_iot_rcd_data_init() return ", rori_iot_rcd_data_init},
         {"ret:", [] { return ty_subscribe_event("mqtt.con", EVENT_DESC, on_connect); }},
-        {"ret:",
-         [] { return ty_subscribe_event("dev.reset", EVENT_DESC, __event_reset_factory_cb); }},
+        {"ret:", [] { return reset_listen(EVENT_DESC, __event_reset_factory_cb); }},
         {"ret:", [] { return rori_gw_user_dp_reg({.obj_cmd_cb = on_dp_command}); }},
         {"ret:", [] { return rori_iot_clock_update_mqtt_register(__dev_clock_mqc_proto_cb); }},
     };

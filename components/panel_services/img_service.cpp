@@ -182,13 +182,8 @@ void serve(const REQUEST_S& request) {
     tell(files);
 }
 
-int on_reset(void* data) {
-    const auto type = reinterpret_cast<uintptr_t>(data);
-    PR_NOTICE("reset_type: %d", int(type));
-    if (type == GW_RESET_REMOTE_UNACTIVE || type == GW_RESET_LOCAL_UNACTIVE ||
-        type > GW_RESET_CLOUD_FACTORY)
-        return OPRT_OK;
-
+void on_reset(GW_RESET_TYPE_E type) {
+    PR_NOTICE("reset_type: %d", type);
     STATE_S& st = state();
     std::vector<std::string> folders;
     std::unique_lock lock(st.mtx);
@@ -198,7 +193,6 @@ int on_reset(void* data) {
     const std::lock_guard disk_lock(st.disk_mtx);
     ++st.resets;
     for (const std::string& folder : folders) delete_all_but(folder, {});
-    return OPRT_OK;
 }
 
 bool is_id_name(std::string_view name) {
@@ -240,7 +234,7 @@ int rori_img_service_init(std::string_view root_path) {
         PR_NOTICE("rori_img_service_init ok not need init");
         return OPRT_OK;
     }
-    if (const int ret = ty_subscribe_event("dev.reset.gw", "dev_ctrl", on_reset)) return ret;
+    if (const int ret = reset_listen("dev_ctrl", on_reset)) return ret;
     WORKQUEUE_HANDLE queue;
     if (const int ret = tal_workqueue_create(WAITING_MAX, {10240, 2, "img_sevice_http"}, queue)) {
         PR_ERR("CreateAndStart task img err:%d", ret);

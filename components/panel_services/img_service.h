@@ -5,7 +5,7 @@
 //
 // Each id name has a folder under the root, and that folder is all the state there is: a
 // request deletes what it doesn't name, fetches what is missing and reports what is there.
-// A file's name is the MD5 of its URL. A factory reset empties the folders, and drops the
+// A file's name is the MD5 of its URL. Leaving the home empties the folders, and drops the
 // requests from before it.
 //
 // Call from any thread; before the init, registrations and requests do nothing and give 0.

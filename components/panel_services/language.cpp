@@ -4,6 +4,7 @@
 
 #include "panel_services/rcd_encap.h"
 #include "runtime/event_bus.h"
+#include "runtime/log_call.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "storage/rcd_db.h"
@@ -51,21 +52,21 @@ int store(const std::string& lang) {
     return ret;
 }
 
-int on_reset(void* data) {
-    const auto type = reinterpret_cast<uintptr_t>(data);
-    PR_NOTICE("reset_type: %d", int(type));
-    if (type > GW_RESET_REMOTE_FACTORY) return OPRT_OK;
+void on_reset(GW_RESET_TYPE_E type) {
+    PR_NOTICE("reset_type: %d", type);
+    // Who sets the panel up for the next home may have chosen the language already.
+    if (reset_kind(type).goes_on) return;
     PR_NOTICE("delete all db");
     const std::lock_guard lock(state().mtx);
     (void)rcd_encap_delete(TY_GW_CC_LANG_FILE);  // always 0
-    return rcd_encap_create(TY_GW_CC_LANG_FILE);
+    LOG_CALL(rcd_encap_create(TY_GW_CC_LANG_FILE));
 }
 
 }  // namespace
 
 int gw_cc_lang_init() {
     int ret = rcd_encap_create(TY_GW_CC_LANG_FILE);
-    if (ret == OPRT_OK) ret = ty_subscribe_event("dev.reset.gw", TY_GW_CC_LANG_FILE, on_reset);
+    if (ret == OPRT_OK) ret = reset_listen(TY_GW_CC_LANG_FILE, on_reset);
     if (ret != OPRT_OK) {
         PR_ERR("call %s return %d", "_gw_cc_lang_storage_init()", ret);
         return ret;

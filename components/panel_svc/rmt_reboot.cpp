@@ -305,9 +305,9 @@ int on_activated(void*) {
     return wd_common_delete(TIMERS_KEY);
 }
 
-int on_reset(void*) {
+void on_reset(GW_RESET_TYPE_E) {
     PR_DEBUG("rmt reboot reset");
-    return wd_common_delete(META_KEY);
+    LOG_CALL(wd_common_delete(META_KEY));
 }
 
 // These two come again and again; the first registration stays.
@@ -335,10 +335,13 @@ int rori_devos_rmt_reboot_init() {
     LOG_CALL(tal_workq_init_delayed(WORKQ_SYSTEM, reboot, st.reboot));
 
     const std::pair<const char*, int (*)(void*)> handlers[] = {
-        {"mqtt.con", on_cloud}, {"lan.enable", on_lan},  {"activate.post", on_activated},
-        {"dev.init", on_init},  {"dev.reset", on_reset},
+        {"mqtt.con", on_cloud},
+        {"lan.enable", on_lan},
+        {"activate.post", on_activated},
+        {"dev.init", on_init},
     };
     for (const auto& [event, handler] : handlers)
         LOG_CALL(ty_subscribe_event(event, "devos", handler));
+    LOG_CALL(reset_listen("devos", on_reset));
     return OPRT_OK;
 }

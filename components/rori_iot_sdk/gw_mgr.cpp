@@ -111,10 +111,14 @@ int gw_mgr_prod_chg_cb(void*) {
     return clear_home_data();
 }
 
-int gw_mgr_dev_reset_cb(void* data) {
+void gw_mgr_dev_reset_cb(GW_RESET_TYPE_E type) {
     lan_cluster_forget_home();
-    if (reinterpret_cast<intptr_t>(data) == GW_RESET_DATA_FACTORY) return clear_home_data();
-
+    // The new keys aren't stored yet, so after a power cut the mark still counts.
+    if (type == GW_RESET_CLOUD_FACTORY) LOG_CALL(wd_common_write(GW_PROD_CHG_KEY, "1"));
+    if (reset_kind(type).goes_on) {
+        LOG_CALL(clear_home_data());
+        return;
+    }
     LOG_CALL(fault_replace_stat_clear());
     const uint8_t stat = get_gw_active_stat();
     if (stat == GW_STAT_UNACTIVE) LOG_CALL(util_engr_reset());
@@ -123,15 +127,6 @@ int gw_mgr_dev_reset_cb(void* data) {
     else
         LOG_CALL(home_security_clear_save_data());
     LOG_CALL(gw_subdev_sigmesh_cfg_save());
-    return OPRT_OK;
-}
-
-// The cloud has reset the old home while the gateway was away. This comes before
-// the new keys are stored, so after a power cut the mark still counts.
-int on_cloud_reset(void* data) {
-    if (reinterpret_cast<intptr_t>(data) != GW_RESET_CLOUD_FACTORY) return OPRT_OK;
-    LOG_CALL(wd_common_write(GW_PROD_CHG_KEY, "1"));
-    return clear_home_data();
 }
 
 // --- connections with the cloud
@@ -359,11 +354,10 @@ int gw_mgr_pre_init() {
         {"dev.run", on_run},
         {"cad.update", [](void*) { return subdev_sto_old_type_upgrade(); }},
         {"prod.chg", gw_mgr_prod_chg_cb},
-        {"dev.reset", gw_mgr_dev_reset_cb},
-        {"dev.reset.gw", on_cloud_reset},
     };
     for (const auto& s : subscriptions)
         LOG_CALL(ty_subscribe_event(s.event, SUBSCRIBER, s.handler));
+    LOG_CALL(reset_listen(SUBSCRIBER, gw_mgr_dev_reset_cb));
 
     LOG_CALL(gw_base_pre_init());
     clear_former_home();

@@ -82,8 +82,8 @@ void on_reset(int reset_type) {
     PR_INFO("device reset, type: %d", reset_type);
     publish_number(GW_EVT_CTL_DEVADD, 0);
     publish_number(GW_EVT_RESET_STAT, static_cast<uint32_t>(reset_type));
-    if (reset_type == GW_RESET_LOCAL_FACTORY || reset_type == GW_RESET_REMOTE_FACTORY)
-        devos_forget_keys();
+    const RESET_KIND_S& kind = reset_kind(reset_type);
+    if (kind.to_factory && !kind.goes_on) devos_forget_keys();
     if (const auto tell = app()->gw.gw_reset_cb) tell(reset_type);
 }
 

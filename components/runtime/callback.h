@@ -16,11 +16,17 @@ const void* callback_address(const std::function<R(A...)>& fn) {
     return &fn.target_type();
 }
 
-// The same plain function, or the same lambda of the source whatever it
-// captured. A function whose signature only converts to the callback's cannot
-// be told from others like it, so it equals none.
+// Tells callbacks apart: that of the same plain function, or of the same lambda of the
+// source whatever it captured, is the same. A function whose signature only converts to the
+// callback's cannot be told from others like it, so it has none.
+template <class R, class... A>
+const void* callback_identity(const std::function<R(A...)>& fn) {
+    if (!fn) return nullptr;
+    const bool is_told = fn.template target<R (*)(A...)>() || !fn.target_type().__is_pointer_p();
+    return is_told ? callback_address(fn) : nullptr;
+}
+
 template <class R, class... A>
 bool same_callback(const std::function<R(A...)>& a, const std::function<R(A...)>& b) {
-    if (callback_address(a) != callback_address(b)) return false;
-    return !a || a.template target<R (*)(A...)>() || !a.target_type().__is_pointer_p();
+    return callback_address(a) == callback_address(b) && (!a || callback_identity(a));
 }

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "runtime/callback.h"
+#include "runtime/event.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_time.h"
 
@@ -18,6 +19,7 @@ constexpr size_t DESC_MAX = 32;
 
 struct SUBSCRIBER_S {
     const std::string desc;
+    const void* const who;  // the callback's identity; null: it equals none
     const EVENT_SUBSCRIBE_CB callback;
     const SUBSCRIBE_TYPE_E type;
     bool gone = false;  // unsubscribed, or called once
@@ -83,7 +85,8 @@ int call(EVENT_S& event, SUBSCRIBER_S& subscriber, void* data) {
     if (subscriber.type == SUBSCRIBE_TYPE_ONETIME)
         remove(event, [&](const SUBSCRIBER_S& other) { return &other == &subscriber; });
     // A callback may have published its own event: then this is a call within a call.
-    const void* outer = event.callback_now.exchange(callback_address(subscriber.callback));
+    const void* outer = event.callback_now.exchange(
+        subscriber.who ? subscriber.who : callback_address(subscriber.callback));
     const int ret = subscriber.callback(data);
     event.callback_now = outer;
     if (ret != 0) PR_ERR("ret:%d", ret);
@@ -94,6 +97,12 @@ int call(EVENT_S& event, SUBSCRIBER_S& subscriber, void* data) {
 
 int ty_subscribe_event(std::string_view name, std::string_view desc, EVENT_SUBSCRIBE_CB callback,
                        SUBSCRIBE_TYPE_E type) {
+    const void* who = callback_identity(callback);
+    return event_subscribe_as(name, desc, who, std::move(callback), type);
+}
+
+int event_subscribe_as(std::string_view name, std::string_view desc, const void* who,
+                       EVENT_SUBSCRIBE_CB callback, SUBSCRIBE_TYPE_E type) {
     if (!desc_ok(desc)) return OPRT_EVENT_INVALID_DESC;
     if (!name_ok(name)) return OPRT_EVENT_INVALID_NAME;
     if (!callback) return OPRT_INVALID_PARM;
@@ -102,13 +111,13 @@ int ty_subscribe_event(std::string_view name, std::string_view desc, EVENT_SUBSC
     const std::lock_guard lock(event.mtx);
     SUBSCRIBERS subscribers = *event.subscribers;
     const bool known = std::ranges::any_of(subscribers, [&](const auto& other) {
-        return other->desc == desc && same_callback(other->callback, callback);
+        return who && other->who == who && other->desc == desc;
     });
     if (known) return 0;
 
     const auto place = type == SUBSCRIBE_TYPE_EMERGENCY ? subscribers.begin() : subscribers.end();
     subscribers.insert(place, std::make_shared<SUBSCRIBER_S>(
-                                  SUBSCRIBER_S{std::string(desc), std::move(callback), type}));
+                                  SUBSCRIBER_S{std::string(desc), who, std::move(callback), type}));
     event.subscribers = std::make_shared<const SUBSCRIBERS>(std::move(subscribers));
     return 0;
 }
@@ -120,8 +129,9 @@ int ty_unsubscribe_event(std::string_view name, std::string_view desc,
 
     EVENT_S& event = find_or_create(name);
     const std::lock_guard lock(event.mtx);
+    const void* who = callback_identity(callback);
     remove(event, [&](const SUBSCRIBER_S& other) {
-        return other.desc == desc && (!callback || same_callback(other.callback, callback));
+        return other.desc == desc && (!callback || (who && other.who == who));
     });
     return 0;
 }

@@ -28,10 +28,8 @@ namespace {
 
 constexpr uint32_t BT_HEARTBEAT_S = 60;
 
-int reset_config(void* data) {
-    const auto type = reinterpret_cast<uintptr_t>(data);
-    PR_NOTICE("reset_type: %d", int(type));
-    if (type > GW_RESET_REMOTE_FACTORY) return OPRT_OK;
+void reset_config(GW_RESET_TYPE_E type) {
+    PR_NOTICE("reset_type: %d", type);
     ctrl_home_end([] {
         ctrl_sync_forget();
         ctrl_ability_forget();
@@ -39,7 +37,6 @@ int reset_config(void* data) {
         LOG_CALL(ctrl_store_wipe());
     });
     ctrl_topics_follow();
-    return OPRT_OK;
 }
 
 int load_config() {
@@ -63,8 +60,8 @@ int rori_ctrl_center_init(std::string_view db_path) {
         {"call rori_ctrl_mqc_init() return ", rori_ctrl_mqc_init},
         {"call rori_ctrl_img_init() return ", rori_ctrl_img_init},
         {"call rori_ctrl_sync_init() return ", rori_ctrl_sync_init},
-        {"call ty_subscribe_event(EVENT_RESET, TY_CTRL_EVENT_DESC, __reset_config, 0) return ",
-         [] { return ty_subscribe_event("dev.reset", TY_CTRL_EVENT_DESC, reset_config); }},
+        {"call reset_listen(TY_CTRL_EVENT_DESC, __reset_config) return ",
+         [] { return reset_listen(TY_CTRL_EVENT_DESC, reset_config); }},
         {"call rori_ctrl_local_dev_init() return ", rori_ctrl_local_dev_init},
         {"call rori_ctrl_dev_ability_init() return ", rori_ctrl_dev_ability_init},
         {"call rori_ctrl_lan_dev_init() return ", rori_ctrl_lan_dev_init},

@@ -347,8 +347,7 @@ int on_dev_change(void* data) {
                                   {"new sensor", [id = change.dev_id] { follow_new_device(id); }});
 }
 
-int on_reset(void* data) {
-    if (reinterpret_cast<uintptr_t>(data) > GW_RESET_REMOTE_FACTORY) return OPRT_OK;
+void on_reset(GW_RESET_TYPE_E) {
     PR_NOTICE("delete all db");
     STATE_S& st = state();
     std::unique_lock lock(st.mutex);
@@ -357,12 +356,11 @@ int on_reset(void* data) {
     st.enabled = false;
     lock.unlock();
     (void)rcd_encap_delete(TY_CTRL_SENSOR_RULE_NAME);  // always 0
-    return rcd_encap_create(TY_CTRL_SENSOR_RULE_NAME);
+    LOG_CALL(rcd_encap_create(TY_CTRL_SENSOR_RULE_NAME));
 }
 
 constexpr std::pair<const char*, int (*)(void*)> SUBSCRIPTIONS[] = {
     {TY_EVENT_CC_DP, on_report},
-    {"dev.reset.gw", on_reset},
     {TY_EVENT_CC_SYNC, on_sync},
     {TY_EVENT_CC_DEV_CHANGE, on_dev_change},
 };
@@ -381,7 +379,7 @@ int rori_cc_sensor_init() {
             return ret;
         }
     }
-    return OPRT_OK;
+    return reset_listen("dev_ctrl_sensor", on_reset);
 }
 
 int rori_cc_sensor_category_check(std::string_view category) {

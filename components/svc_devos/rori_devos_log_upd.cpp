@@ -23,6 +23,7 @@
 #include "storage/rori_ws_db.h"
 #include "svc_devos/live_log.h"
 #include "svc_devos/log_peer.h"
+#include "svc_devos/rori_devos_reset.h"
 #include "svc_rori_cloud/cloud_log.h"
 #include "svc_rori_cloud/cloud_requests.h"
 #include "svc_rori_cloud/mqc_app.h"
@@ -346,9 +347,9 @@ void tell_support() {
     PR_DEBUG("log upd meta report done");
 }
 
-int forget(void*) {
+void forget(GW_RESET_TYPE_E) {
     PR_DEBUG("log upd update reset");
-    return wd_common_delete(META_KEY);
+    if (const int ret = wd_common_delete(META_KEY); ret != 0) PR_ERR("ret:%d", ret);
 }
 
 int start_telling() {
@@ -378,12 +379,12 @@ int rori_log_upd_init() {
     constexpr struct {
         const char* name;
         int (*handle)(void*);
-    } EVENTS[] = {
-        {"lan.enable", listen_to_lan}, {"mqtt.con", listen_to_cloud}, {"dev.reset", forget}};
+    } EVENTS[] = {{"lan.enable", listen_to_lan}, {"mqtt.con", listen_to_cloud}};
 
     int ret = start_telling();
     for (const auto& event : EVENTS)
         if (ret == 0) ret = ty_subscribe_event(event.name, "devos", event.handle);
+    if (ret == 0) ret = reset_listen("devos", forget);
     if (ret == 0) return 0;
 
     PR_ERR("ret:%d", ret);

@@ -6,7 +6,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "network_link/network_link.h"
-#include "runtime/event_bus.h"
+#include "runtime/event.h"
 #include "runtime/listeners.h"
 #include "runtime/tal_log.h"
 #include "runtime/workq.h"
@@ -25,13 +25,8 @@ Listener<std::function<int()>>& reboot_hook() {
     return *hook;
 }
 
-bool is_remote(int type) {
-    return type == GW_RESET_REMOTE_UNACTIVE || type == GW_RESET_REMOTE_FACTORY;
-}
-
 uint8_t stat_after(int type) {
-    const bool unactive = type == GW_RESET_REMOTE_UNACTIVE || type == GW_RESET_LOCAL_UNACTIVE;
-    return unactive ? GW_STAT_UNACTIVE : GW_STAT_FACTORY;
+    return reset_kind(type).to_factory ? GW_STAT_FACTORY : GW_STAT_UNACTIVE;
 }
 
 // Before the record is loaded, the stored state counts.
@@ -43,7 +38,7 @@ int load_state() {
 }
 
 void tell_cloud(int type, int lazy) {
-    if (get_gw_nw_stat() != NET_CLOUD || is_remote(type)) return;
+    if (get_gw_nw_stat() != NET_CLOUD || reset_kind(type).by_cloud) return;
     if (lazy) {
         (void)mqc_app_quit();  // both end connections that the process ends anyway
         (void)lan_pro_cntl_close_all();
@@ -56,7 +51,7 @@ void tell_cloud(int type, int lazy) {
 void end_activation(GW_WSM& wsm, int type, int lazy) {
     if (!lazy) wsm = devos_without_home(wsm);
     wsm.stat = stat_after(type);
-    if (is_remote(type)) wsm.is_auto_recover = false;
+    if (reset_kind(type).by_cloud) wsm.is_auto_recover = false;
 }
 
 // By now the cloud and the links have let the gateway go. So a disk that takes
@@ -76,9 +71,7 @@ void store_end(int type, int lazy) {
 
 void reset_worker(int type, int lazy) {
     if (gw_reset(type, lazy) != 0) return;
-    auto* data = reinterpret_cast<void*>(intptr_t{type});
-    (void)ty_publish_event("dev.reset", data);
-    (void)ty_publish_event("dev.reset.gw", data);
+    reset_tell(GW_RESET_TYPE_E(type));
     (void)wd_common_delete(GW_PROD_CHG_KEY);  // else the next start clears once more
     const auto gw = get_gw_cntl();
     if (gw->cbs.reset_cb) gw->cbs.reset_cb(type);
@@ -130,6 +123,23 @@ int queue_reset(int type, int lazy) {
 }
 
 }  // namespace
+
+// Both events carry the number itself in the data pointer.
+int reset_listen(std::string_view desc, std::function<void(GW_RESET_TYPE_E)> on_reset) {
+    if (!on_reset) return OPRT_INVALID_PARM;
+    const void* who = callback_identity(on_reset);
+    return event_subscribe_as("dev.reset.gw", desc, who,
+                              [on_reset = std::move(on_reset)](void* data) {
+                                  on_reset(GW_RESET_TYPE_E(reinterpret_cast<intptr_t>(data)));
+                                  return 0;
+                              });
+}
+
+void reset_tell(GW_RESET_TYPE_E type) {
+    auto* data = reinterpret_cast<void*>(intptr_t{type});
+    if (type != GW_RESET_CLOUD_FACTORY) (void)ty_publish_event("dev.reset", data);
+    (void)ty_publish_event("dev.reset.gw", data);  // the listeners log their own failures
+}
 
 int gw_unregister(const GW_RESET_REQ_S& request) {
     return queue_reset(request.remote ? GW_RESET_REMOTE_FACTORY : GW_RESET_LOCAL_FACTORY,

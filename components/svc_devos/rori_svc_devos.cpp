@@ -14,6 +14,7 @@
 #include "svc_devos/rori_devos_health.h"
 #include "svc_devos/rori_devos_mqc.h"
 #include "svc_devos/rori_devos_records.h"
+#include "svc_devos/rori_devos_reset.h"
 #include "svc_devos/rori_svc_devos_activate.h"
 #include "svc_devos/rori_svc_devos_daemons.h"
 #include "svc_devos/timer_task.h"
@@ -205,10 +206,10 @@ int start_services() {
     ret = ty_meta_report_init();
     if (ret != 0) return ret;
 
-    // A gateway that leaves its home mustn't be on the way into one.
-    ret = ty_subscribe_event("dev.reset", "devos.activate", [](void*) {
-        devos_activate_stop();
-        return 0;
+    // A gateway that leaves its home mustn't be on the way into one, unless the cloud tells
+    // of the reset on that very way.
+    ret = reset_listen("devos.activate", [](GW_RESET_TYPE_E type) {
+        if (type != GW_RESET_CLOUD_FACTORY) devos_activate_stop();
     });
     if (ret != 0) return ret;
 

@@ -6,12 +6,12 @@
 #include <string>
 
 #include "gw_cntl/gw_cntl.h"
-#include "runtime/event_bus.h"
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
 #include "runtime/workq.h"
 #include "storage/rori_ws_db.h"
+#include "svc_devos/rori_devos_reset.h"
 #include "svc_rori_cloud/cloud_requests.h"
 
 namespace {
@@ -26,15 +26,15 @@ struct STATE_S {
 
 void report_metas();
 
-int forget(void*) {
+void forget(GW_RESET_TYPE_E) {
     PR_DEBUG("reset meta in kv");
-    return wd_common_delete(META_REPORT_KEY);
+    if (const int ret = wd_common_delete(META_REPORT_KEY); ret != 0) PR_ERR("ret:%d", ret);
 }
 
 STATE_S* create_state() {
     auto* st = new STATE_S;
     int ret = tal_workq_init_delayed(WORKQ_SYSTEM, report_metas, st->report);
-    if (ret == 0) ret = ty_subscribe_event("dev.reset", "meta", forget);
+    if (ret == 0) ret = reset_listen("meta", forget);
     if (ret != 0) PR_ERR("ret:%d", ret);
     return st;
 }

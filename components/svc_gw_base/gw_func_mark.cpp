@@ -128,10 +128,8 @@ int on_reset(void* data) {
         PR_ERR("Param invalid.");
         return OPRT_INVALID_PARM;
     }
-    constexpr uint32_t FACTORY_RESETS[] = {GW_RESET_LOCAL_FACTORY, GW_RESET_REMOTE_FACTORY,
-                                           GW_RESET_DATA_FACTORY};
     const uint32_t type = *static_cast<const uint32_t*>(data);
-    if (!std::ranges::count(FACTORY_RESETS, type)) return OPRT_OK;  // it keeps its set-up
+    if (!reset_kind(int(type)).to_factory) return OPRT_OK;  // it keeps its set-up
     PR_DEBUG("delete hardware ability");
     return wd_common_delete(STORE_KEY);
 }

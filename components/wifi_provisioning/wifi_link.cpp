@@ -66,14 +66,13 @@ int validate() {
 }
 
 // The device OS has found the records of another product.
-int on_dev_reset(void* type) {
-    if (intptr_t(type) != GW_RESET_DATA_FACTORY) return OPRT_OK;
+void on_dev_reset(GW_RESET_TYPE_E type) {
+    if (type != GW_RESET_DATA_FACTORY) return;
     PR_NOTICE("wifi param reset factory");
     LOG_CALL(wifi_wsm_store(to_factory_state));
     (void)wifi_post(netcfg_module_deinit);
     LOG_CALL(
         rori_iot_wifi_netcfg_init(rori_wifi_get_nc_cfg().wifi_start_mode, get_gw_cntl()->gw_wsm));
-    return OPRT_OK;
 }
 
 // --- what the registry calls
@@ -224,7 +223,7 @@ int rori_wifi_link_init(uint32_t method_and_start_mode) {
               rori_wifi_get_nc_cfg().wifi_start_mode);
     int ret = rori_svc_netmgr_linkage_register(&LINK);
     if (ret == OPRT_OK) ret = validate();
-    if (ret == OPRT_OK) ret = ty_subscribe_event("dev.reset", SUBSCRIBER, on_dev_reset);
+    if (ret == OPRT_OK) ret = reset_listen(SUBSCRIBER, on_dev_reset);
     if (ret != OPRT_OK) PR_NOTICE("ret:%d", ret);
     return ret;
 }

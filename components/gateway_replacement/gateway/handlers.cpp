@@ -67,15 +67,14 @@ void forget_home() {
         PR_ERR("Error __gw_flt_rpl_last_status_set E_LAST_STAT_NORMAL.");
 }
 
-int __gw_flt_rpl_dev_reset_cb(void* data) {
-    const auto type = reinterpret_cast<intptr_t>(data);
-    if (type != GW_RESET_REMOTE_UNACTIVE && type != GW_RESET_LOCAL_UNACTIVE) {
+void __gw_flt_rpl_dev_reset_cb(GW_RESET_TYPE_E type) {
+    if (reset_kind(type).to_factory) {
         forget_home();
-        return 0;
+        return;
     }
     // The devices stay, so B needs its network back: the next start's time-out sees to it.
-    return dev_rpl_stat().change(
-        [](int stat) { return dev_replace_has_other_network(stat) ? DEV_RPL_STAT_B : stat; });
+    LOG_CALL(dev_rpl_stat().change(
+        [](int stat) { return dev_replace_has_other_network(stat) ? DEV_RPL_STAT_B : stat; }));
 }
 
 }  // namespace
@@ -90,7 +89,7 @@ void rori_gw_fault_replace_info_reset() {
     const RORI_IOT_CONFIG_S& config = rori_get_config();
     host_paths_set({config.bin_path, config.storage_path, config.cache_path, config.backup_path});
     staged_install();
-    LOG_CALL(ty_subscribe_event("dev.reset.gw", "gw_flt_rpl", __gw_flt_rpl_dev_reset_cb));
+    LOG_CALL(reset_listen("gw_flt_rpl", __gw_flt_rpl_dev_reset_cb));
 }
 
 int rori_gw_fault_replace_handler_reg(const GW_FLT_RPL_CBS_S& handler) {

@@ -211,16 +211,13 @@ int on_set(cJSON* request) {
     return 0;
 }
 
-int on_reset(void* data) {
-    const auto kind = reinterpret_cast<intptr_t>(data);
-    if (kind == GW_RESET_LOCAL_UNACTIVE || kind > GW_RESET_DATA_FACTORY) return 0;
+void on_reset(GW_RESET_TYPE_E) {
     PR_DEBUG("remove offline execntl param");
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
     stop_counting(st);
     adopt(st, {});
     for (const FIELD_S& field : FIELDS) (void)gw_kv_db_sec_delete(field.key);  // may be absent
-    return 0;
 }
 
 }  // namespace
@@ -243,7 +240,7 @@ int scene_linkage_offline_exe_cntl_init() {
     LOG_CALL(mqc_app_reg_ext_proto("linkageOfflineCntlSet", on_set));
     LOG_CALL(ty_subscribe_event("mqtt.con", "lkg_cntl",
                                 scene_linkage_offline_exe_cntl_mq_online_handle));
-    LOG_CALL(ty_subscribe_event("dev.reset", "ofle_rst", on_reset));
+    LOG_CALL(reset_listen("ofle_rst", on_reset));
     if (get_mqc_conn_stat()) (void)scene_linkage_offline_exe_cntl_mq_online_handle(nullptr);
     PR_DEBUG("scene_linkage_offline_exe_cntl_init success");
     return 0;

@@ -288,19 +288,16 @@ int on_run(void*) {
 
 // In the caller's thread: mostly the process ends right after it. Else another family
 // has just taken the gateway, and the list isn't loaded yet.
-int on_reset(void* data) {
-    const auto type = intptr_t(data);
-    if (type != GW_RESET_LOCAL_FACTORY && type != GW_RESET_REMOTE_FACTORY &&
-        type != GW_RESET_CLOUD_FACTORY)
-        return OPRT_OK;
+void on_reset(GW_RESET_TYPE_E type) {
+    if (!reset_kind(type).to_factory) return;
     PR_NOTICE("wifi protect info clear by reset factory");
-    return wd_common_delete(WF_BACKUPS_KEY);
+    LOG_CALL(wd_common_delete(WF_BACKUPS_KEY));
 }
 
 }  // namespace
 
 int wf_protect_init() {
-    int ret = ty_subscribe_event("dev.reset.gw", SUBSCRIBER, on_reset);
+    int ret = reset_listen(SUBSCRIBER, on_reset);
     if (ret == OPRT_OK)
         ret = ty_subscribe_event("dev.run", SUBSCRIBER, on_run, SUBSCRIBE_TYPE_ONETIME);
     if (ret != OPRT_OK) PR_ERR("ty_subscribe_event err %d", ret);

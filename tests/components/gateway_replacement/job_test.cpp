@@ -6,6 +6,7 @@
 #include "runtime/plat_clock.h"
 #include "subdev/mesh/subdev_sigmesh.h"
 #include "subdev/subdev_api.h"
+#include "svc_devos/rori_devos_reset.h"
 #include "tal_zigbee_host_slabs/files/table_files.h"
 #include "tal_zigbee_host_slabs/files/table_text.h"
 #include "tests/components/gateway_replacement/replacement_world.h"
@@ -172,7 +173,7 @@ TEST_F(Job, MovesGroupsAndTakesBackWhatItHasAdded) {
 
         job_step(SAME + "save_local_data", 9, R"("message":{"action":0,"groupIds":"10001"},)");
         EXPECT_TRUE(job_groups_are_pending());
-        (void)ty_publish_event("dev.reset.gw", nullptr);
+        reset_tell(GW_RESET_LOCAL_FACTORY);
         EXPECT_FALSE(job_groups_are_pending()) << "the next home may have a group of that number";
     });
 }
@@ -263,7 +264,7 @@ TEST_F(Job, BGoesBackForANewerJobAndAfterAnUnactivation) {
     expect_own_home(own);
 
     lend_network();
-    life([] { (void)ty_publish_event("dev.reset.gw", reinterpret_cast<void*>(1)); });
+    life([] { reset_tell(GW_RESET_REMOTE_UNACTIVE); });
     life([] {
         clock_pass(TIMEOUT_MS);
         EXPECT_TRUE(eventually([] { return world()->restarts == 1; }));
@@ -274,7 +275,7 @@ TEST_F(Job, BGoesBackForANewerJobAndAfterAnUnactivation) {
 TEST_F(Job, BForgetsItAtAFactoryResetAndRefusesItWithoutAWayBack) {
     lend_network();
     life([&] {
-        (void)ty_publish_event("dev.reset.gw", nullptr);
+        reset_tell(GW_RESET_LOCAL_FACTORY);
         EXPECT_TRUE(state() == DEV_RPL_STAT_NORMAL && !files().contains("backup.tar"));
 
         put_file(dir_ / "zigbee_net_valid_flag", "");

@@ -6,6 +6,7 @@
 #include "storage/rcd_db.h"
 #include "storage/rori_ws_db.h"
 #include "subdev/subdev_api.h"
+#include "svc_devos/rori_devos_reset.h"
 #include "tal_zigbee_host_slabs/files/table_text.h"
 #include "tests/components/gateway_replacement/replacement_world.h"
 #include "tests/mutator.h"
@@ -201,7 +202,7 @@ TEST_F(Restore, IgnoresARepeatedRequestAndEndsAtAWrongOne) {
     });
     life([&] {
         EXPECT_TRUE(fault_replace_last_stat_set()) << "the home is half there";
-        (void)ty_publish_event("dev.reset.gw", reinterpret_cast<void*>(5));
+        reset_tell(GW_RESET_CLOUD_FACTORY);
         EXPECT_FALSE(fault_replace_last_stat_set());
     });
 }

@@ -17,6 +17,7 @@
 #include "svc_ctrl_center/ctrl_events.h"
 #include "svc_ctrl_center/mirror/schemas.h"
 #include "svc_ctrl_center/mirror/store.h"
+#include "svc_devos/rori_devos_reset.h"
 #include "temp_dir.h"
 #include "test_clock.h"
 #include "tests/mutator.h"
@@ -184,7 +185,7 @@ TEST_F(Remotes, ALibraryGoesWithItsRemoteAlsoWhileItComes) {
     EXPECT_FALSE(rori_ir_center_lib_exist("tv"));
 
     const std::function<void()> ends[] = {[] { rori_ir_center_del_code_lib("tv"); },
-                                          [] { ty_publish_event("dev.reset", nullptr); }};
+                                          [] { reset_tell(GW_RESET_LOCAL_FACTORY); }};
     for (const auto& end : ends) {
         download("tv", text);
         {

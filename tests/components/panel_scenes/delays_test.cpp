@@ -6,6 +6,7 @@
 #include "panel_scenes/scene_trigger.h"
 #include "runtime/uni_time.h"
 #include "storage/rcd_db.h"
+#include "svc_devos/rori_devos_reset.h"
 
 namespace {
 
@@ -102,7 +103,7 @@ TEST(Delays, GoOnInTheRuleAsItIsThen) {
     for (const bool by_reset : {false, true}) {
         world().rules["night"] = night(5);
         begin_night();
-        by_reset ? world_reset(1) : void(world_notice("del", "DEL", "night"));
+        by_reset ? reset_tell(GW_RESET_REMOTE_UNACTIVE) : void(world_notice("del", "DEL", "night"));
         EXPECT_EQ(world_record("tm_sto_data", "night"), "none");
         ASSERT_EQ(world_notice("add", "ADD", "night"), 0);
         EXPECT_THAT(sent_within(100'000), IsEmpty());

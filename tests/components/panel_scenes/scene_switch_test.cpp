@@ -8,6 +8,7 @@
 #include "one_life.h"
 #include "storage/rcd_db.h"
 #include "svc_ctrl_center/ctrl_events.h"
+#include "svc_devos/rori_devos_reset.h"
 
 namespace {
 
@@ -122,7 +123,9 @@ TEST(SceneSwitch, KeepsItsRulesUntilItLeavesTheHome) {
         EXPECT_EQ(world_record("scene_switch_mgr", "sw") + world_record("scene_switch_mgr", "cut"),
                   "nonenone");
 
-        world_reset(3);
+        reset_tell(GW_RESET_DATA_FACTORY);
+        EXPECT_EQ(count("mark"), -6) << "the next home begins in this process";
+        reset_tell(GW_RESET_REMOTE_FACTORY);
         EXPECT_EQ(count("mark"), -23);
     });
     one_life([&] {

@@ -142,10 +142,6 @@ int world_notice(const char* type, const char* source, const std::string& id) {
     return ret;
 }
 
-void world_reset(uintptr_t type) {
-    must(ty_publish_event("dev.reset", reinterpret_cast<void*>(type)));
-}
-
 std::string world_record(const char* set, const std::string& key) {
     std::string text;
     return rcd_entry_kv_read(set, key, text) == 0 ? text : "none";

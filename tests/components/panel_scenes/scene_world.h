@@ -42,8 +42,7 @@ void world_pass(int64_t ms);                     // returns when all that was du
 void world_settle();
 int world_message(uint32_t protocol, const std::string& json);  // the first failure of a handler
 int world_notice(const char* type, const char* source, const std::string& id);  // and settles
-void world_reset(uintptr_t type);
-std::string world_record(const char* set, const std::string& key);  // "none" for none
+std::string world_record(const char* set, const std::string& key);              // "none" for none
 
 // The JSON of rules, and of their actions.
 std::string rule(const std::string& id, const TEXTS& actions, const std::string& members = "");

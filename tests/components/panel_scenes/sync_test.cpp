@@ -11,6 +11,7 @@
 #include "panel_scenes/scene_trigger.h"
 #include "runtime/event_bus.h"
 #include "storage/rcd_db.h"
+#include "svc_devos/rori_devos_reset.h"
 #include "test_clock.h"
 
 namespace {
@@ -207,7 +208,7 @@ TEST_F(Sync, BeginsASecondAfterEachOfItsReasons) {
 TEST_F(Sync, BringsNothingBackThatWentWhileItWaited) {
     const std::function<void()> ways[] = {
         [] { world_message(401, R"({"type":"del","data":{"id":"a","source":"DEL"}})"); },
-        [] { world_reset(0); },
+        [] { reset_tell(GW_RESET_CLOUD_FACTORY); },
     };
     for (const auto& remove : ways) {
         add("a");
@@ -256,7 +257,6 @@ TEST(SceneStore, KeepsIconsCountsAndHidingOverARestart) {
         tap("a");
         world_connect();
         world_notice("del", "HIDE", "d");
-        world_reset(4);
         EXPECT_EQ(world_record("scene_data", "a"), R"({"id":"a","frequency":1,"icon_path":")" +
                                                        files[0].path + R"(","is_hide":false })" +
                                                        '\0');

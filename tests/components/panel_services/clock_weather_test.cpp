@@ -11,6 +11,7 @@
 #include "runtime/gw_thread_pool_temp.h"
 #include "runtime/uni_time.h"
 #include "storage/rcd_db.h"
+#include "svc_devos/rori_devos_reset.h"
 #include "svc_gw_base/protocol_mgr.h"
 #include "svc_rori_cloud/cloud_api.h"
 #include "svc_rori_cloud/mqc_app.h"
@@ -124,7 +125,7 @@ TEST(Clocks, FollowTheCloudsPagesAndOutlastARestart) {
         voice("dataChangeRemind",
               R"({"operation":"add","target":"clock","idList":[],"detailList":[)" +
                   entry(8, "08:00") + "]}");
-        ty_publish_event("dev.reset", nullptr);
+        reset_tell(GW_RESET_LOCAL_FACTORY);
         EXPECT_THAT(take(events), IsEmpty());
         EXPECT_EQ(listed(), "none");
     });

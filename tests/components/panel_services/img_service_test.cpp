@@ -6,6 +6,7 @@
 #include "eventually.h"
 #include "one_life.h"
 #include "runtime/event_bus.h"
+#include "svc_devos/rori_devos_reset.h"
 #include "svc_rori_cloud/cloud_trust.h"
 #include "svc_rori_cloud/https_client.h"
 
@@ -60,10 +61,6 @@ TEXTS on_disk() {
     for (const auto& file : std::filesystem::directory_iterator(root + "icons"))
         names.push_back(file.path().filename());
     return names;
-}
-
-void reset(intptr_t type) {
-    EXPECT_EQ(ty_publish_event("dev.reset.gw", reinterpret_cast<void*>(type)), 0);
 }
 
 class Images : public testing::Test {
@@ -128,11 +125,10 @@ TEST_F(Images, ThatFailLeaveNothingAndAreTriedByTheNextRequest) {
     EXPECT_THAT(request({LAMP}), SizeIs(1));
 }
 
-TEST_F(Images, GoWithAFactoryResetAndSoDoTheRequestsFromBeforeIt) {
+TEST_F(Images, GoWithEachResetAndSoDoTheRequestsFromBeforeIt) {
     request({LAMP});
-    reset(1);
-    reset(2);
-    EXPECT_THAT(on_disk(), SizeIs(1));
+    reset_tell(GW_RESET_LOCAL_UNACTIVE);
+    EXPECT_THAT(on_disk(), IsEmpty());
 
     std::promise<void> is_asked, may_answer;
     web = [&] {
@@ -143,7 +139,7 @@ TEST_F(Images, GoWithAFactoryResetAndSoDoTheRequestsFromBeforeIt) {
     };
     for (int i = 0; i < 2; ++i) ASSERT_EQ(rori_img_service_satrt(TEXTS{LAMP, DOOR}, "icons"), 0);
     is_asked.get_future().wait();
-    reset(5);
+    reset_tell(GW_RESET_CLOUD_FACTORY);
     may_answer.set_value();
 
     std::promise<void> is_idle;

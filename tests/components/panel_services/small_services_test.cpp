@@ -12,6 +12,7 @@
 #include "panel_svc/rori_base_event.h"
 #include "runtime/uni_time.h"
 #include "storage/rcd_db.h"
+#include "svc_devos/rori_devos_reset.h"
 #include "svc_rori_cloud/cloud_api.h"
 
 namespace {
@@ -36,10 +37,6 @@ void live(const TempDir& dir, const std::function<void()>& work) {
         work();
         EXPECT_EQ(rcd_db_save_all(), 0);
     });
-}
-
-void reset(intptr_t type) {
-    EXPECT_EQ(ty_publish_event("dev.reset.gw", reinterpret_cast<void*>(type)), 0);
 }
 
 std::string language() {
@@ -70,14 +67,13 @@ TEST(BaseInfo, IsFetchedToldWhenNewAndKeptUntilAReset) {
         for (int i = 0; i < 3; ++i) EXPECT_EQ(rori_dev_info_async(), 0);
         told_twice.get_future().wait();
         EXPECT_THAT(names, ElementsAre("Hall", cut.name));
-        reset(4);
     });
     live(dir, [&] {
         EXPECT_EQ(rori_dev_info_init(), 0);
         EXPECT_EQ(rori_dev_info_get(info), 0);
         EXPECT_EQ(info, cut);
     });
-    live(dir, [] { reset(0); });  // before any sync
+    live(dir, [] { reset_tell(GW_RESET_CLOUD_FACTORY); });  // before any sync
     live(dir, [&] {
         EXPECT_EQ(rori_dev_info_init(), 0);
         EXPECT_EQ(rori_dev_info_get(info), -6);
@@ -94,11 +90,11 @@ TEST(Language, IsStoredWhateverItsSubscribersSayAndKeptUntilAReset) {
         });
         EXPECT_EQ(gw_cc_lang_set(""), -2);
         EXPECT_EQ(gw_cc_lang_set("en"), -9);
-        reset(5);
+        reset_tell(GW_RESET_CLOUD_FACTORY);
     });
     live(dir, [] {
         EXPECT_EQ(language(), "en");
-        reset(3);
+        reset_tell(GW_RESET_REMOTE_FACTORY);
         EXPECT_EQ(language(), "en");
     });
     live(dir, [] { EXPECT_EQ(language(), "zh"); });

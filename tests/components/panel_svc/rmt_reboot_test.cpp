@@ -213,7 +213,7 @@ TEST_F(RemoteReboot, TellsEachHomeOnceThatItCan) {
     start();
     pass(5000, 2);
     EXPECT_EQ(meta_reports, 2);
-    ty_publish_event("dev.reset");
+    reset_tell(GW_RESET_REMOTE_UNACTIVE);
     start();
     pass(5000, 2);
     EXPECT_EQ(meta_reports, 3);

@@ -1,4 +1,4 @@
-#include "runtime/event_bus.h"
+#include "runtime/event.h"
 
 #include <gtest/gtest.h>
 
@@ -68,6 +68,18 @@ TEST(EventBus, ConvertedFunctionsAreNotTakenForEachOther) {
     ty_subscribe_event("a", "x", add_two);
     ty_publish_event("a");
     EXPECT_EQ(calls, "12");
+}
+
+TEST(EventBus, CallbacksOfTypedEventsAreToldApartToo) {
+    constexpr Event<int> number{"n"};
+    const auto one = [](const int& n) { return calls += '0' + n, 0; };
+    const auto two = [](const int& n) { return calls += 'a' + n, 0; };
+    for (int (*const plain)(const int&) : {+one, +two, +one}) number.listen("x", plain);
+    number.tell(3);
+    EXPECT_EQ(calls, "3d");
+    EXPECT_EQ(ty_publish_event("n"), OPRT_INVALID_PARM) << "somebody forgot the data";
+    ty_unsubscribe_event("n", "x");
+    EXPECT_EQ(number.listen("x", nullptr), OPRT_INVALID_PARM);
 }
 
 TEST(EventBus, RefusesBadNames) {

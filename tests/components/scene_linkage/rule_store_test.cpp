@@ -298,10 +298,8 @@ TEST_F(OfflineControl, TheDeadlineCountsTheTimeWithoutPower) {
         uni_time_set(SUNDAY_NOON + 50000, true);
         pass(HOUR_MS, HOUR_MS);
         EXPECT_EQ(scene_linkage_offline_exe_cntl_is_stop(), 1);
-        ty_publish_event("dev.reset", reinterpret_cast<void*>(GW_RESET_LOCAL_UNACTIVE));
-        EXPECT_EQ(scene_linkage_offline_exe_cntl_is_stop(), 1);
         ASSERT_EQ(rcd_db_save_all(), 0);
-        ty_publish_event("dev.reset", reinterpret_cast<void*>(GW_RESET_REMOTE_FACTORY));
+        reset_tell(GW_RESET_LOCAL_UNACTIVE);
         ASSERT_EQ(rcd_db_save_all(), 0);
     });
     live([] { EXPECT_EQ(scene_linkage_offline_exe_cntl_is_stop(), 0); });

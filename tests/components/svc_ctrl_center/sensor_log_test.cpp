@@ -12,6 +12,7 @@
 #include "storage/rcd_db.h"
 #include "svc_ctrl_center/ctrl_events.h"
 #include "svc_ctrl_center/mirror/devices.h"
+#include "svc_devos/rori_devos_reset.h"
 
 namespace {
 
@@ -211,12 +212,11 @@ TEST(SensorCategories, OutlastBadAnswersAndARestartButNoReset) {
             run_sync();
             EXPECT_EQ(rori_cc_sensor_category_check("mcs"), 1);
         }
-        ty_publish_event("dev.reset.gw", reinterpret_cast<void*>(4));
     });
     live(true, [] {
         run_sync();
         report({true, 10});
-        ty_publish_event("dev.reset.gw", nullptr);
+        reset_tell(GW_RESET_DATA_FACTORY);
         EXPECT_EQ(log_of(), "-6");
     });
     live(false, [] {});

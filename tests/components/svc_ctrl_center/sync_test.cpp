@@ -13,6 +13,7 @@
 #include "svc_ctrl_center/mirror/products.h"
 #include "svc_ctrl_center/mirror/schemas.h"
 #include "svc_ctrl_center/mirror/store.h"
+#include "svc_devos/rori_devos_reset.h"
 
 namespace {
 
@@ -22,10 +23,6 @@ using Sync = SyncedMirror;
 using Notices = SyncedMirror;
 
 const LINES ALL_SHOWN = {"LAMP", "PAIR", "WIFI"};
-
-void reset(intptr_t type) {
-    ASSERT_EQ(ty_publish_event("dev.reset", reinterpret_cast<void*>(type)), 0);
-}
 
 std::string stored(const std::string& id) {
     std::string text;
@@ -156,7 +153,6 @@ TEST_F(Sync, LosesNothingToASpoiltAnswer) {
         for (const char* spoilt : {"", "null", "true", R"("text")", is_object ? "[]" : "{}"}) {
             SCOPED_TRACE(std::string(api) + ": " + spoilt);
             const std::string sound = played_answer(api, spoilt);
-            reset(4);  // is none of the mirror's
             ASSERT_EQ(rori_ctrl_force_sync_all_info(1, 3), 0);
             // A failure of the schemas alone ends no sync.
             const char* end =
@@ -260,7 +256,7 @@ TEST_F(Sync, WritesNothingOfTheOldHomeAfterAReset) {
     played_hold("home.device.all");
     ASSERT_EQ(rori_ctrl_sync_all_info(1, 0), 0);
     ASSERT_TRUE(played_is_held());
-    reset(1);
+    reset_tell(GW_RESET_REMOTE_UNACTIVE);
     played_release();
     played_settle();
     EXPECT_THAT(rori_ctrl_get_devs(), IsEmpty());
@@ -392,7 +388,7 @@ TEST_F(Notices, ThatGetNoAnswerAreMadeUpForByOneSync) {
     played_hold("room.device.all");
     played_notice(38, "room", R"({"source":"ADD","id":"2"})");
     ASSERT_TRUE(played_is_held());
-    reset(1);
+    reset_tell(GW_RESET_CLOUD_FACTORY);
     played_release();
     played_settle();
     played_events();

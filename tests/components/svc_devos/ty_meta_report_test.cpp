@@ -6,6 +6,7 @@
 #include "components/svc_devos/devos_world.h"
 #include "runtime/event_bus.h"
 #include "storage/rori_ws_db.h"
+#include "svc_devos/rori_devos_reset.h"
 
 using ::testing::ElementsAre;
 using ::testing::IsEmpty;
@@ -94,7 +95,7 @@ TEST(MetaReport, RemembersOverARestartAndForgetsAtAReset) {
         EXPECT_EQ(update("{}", META_REPORT_ALWAYS), 0);
         EXPECT_THAT(reports(), ElementsAre(R"({"metas":{"secureVersion":"1.0.0"}})"));
         EXPECT_EQ(update("7"), OPRT_INVALID_PARM);
-        ty_publish_event("dev.reset");
+        reset_tell(GW_RESET_LOCAL_FACTORY);
         EXPECT_EQ(stored(), "");
         ASSERT_EQ(wd_common_write("kv.meta.report", "{damaged"), 0);
     });

@@ -92,7 +92,7 @@ TEST_F(FuncMark, ForgetsTheSettingWithAFactoryReset) {
     const struct {
         uint32_t reset_type;
         bool kept;
-    } cases[] = {{0, false}, {1, true}, {2, true}, {3, false}, {4, false}, {5, true}};
+    } cases[] = {{0, false}, {1, true}, {2, true}, {3, false}, {4, false}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.reset_type);
         wd_common_write(KEY, with_nul("{}"));

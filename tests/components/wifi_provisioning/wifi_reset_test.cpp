@@ -146,7 +146,7 @@ TEST(WifiReset, AnActivationOverTheCableEndsTheOfferAndAnotherProductBeginsIt) {
     pass(900'000, 900'000);
     EXPECT_EQ(stored_wsm().nc_tp, NC_BY_USER);
 
-    ty_publish_event("dev.reset", reinterpret_cast<void*>(intptr_t{GW_RESET_DATA_FACTORY}));
+    reset_tell(GW_RESET_DATA_FACTORY);
     settle();
     EXPECT_EQ(stored_wsm().nc_tp, NC_IDLE);
 }
