@@ -9,7 +9,7 @@
 #include "lan/gw_ty_lan_frame.h"
 #include "lan/lan_keys.h"
 #include "lan/rori_svc_lan.h"
-#include "runtime/event_bus.h"
+#include "network_link/events.h"
 #include "runtime/json_ptr.h"
 #include "runtime/sw_timer.h"
 #include "runtime/tal_log.h"
@@ -80,7 +80,7 @@ bool follow_address(STATE_S& st) {
     if (st.fd >= 0) PR_DEBUG("udp close fd, and start to recreate");
     close_socket(st);
     lan_svc_new_address(tal_net_str2addr(ip.c_str()));
-    (void)ty_publish_event("lan.linkage");  // its subscribers answer for themselves
+    (void)EVENT_LAN_LINKAGE.tell();  // its subscribers answer for themselves
     return true;
 }
 

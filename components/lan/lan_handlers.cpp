@@ -9,6 +9,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "lan/lan_client.h"
 #include "lan/rori_svc_lan.h"
+#include "network_link/events.h"
 #include "runtime/callback.h"
 #include "runtime/event_bus.h"
 #include "runtime/json_find.h"
@@ -289,12 +290,10 @@ int on_local_key_update(void*) {
     return OPRT_OK;
 }
 
-int on_activate(void* data) {
-    const auto* info = static_cast<const LINK_ACTIVATE_S*>(data);
-    if (!info) return OPRT_INVALID_PARM;
-    PR_DEBUG("active event, type:%d, stage:%d info->linkage:%u", info->type, info->stage,
-             unsigned(info->linkage));
-    state().activating = info->stage == LINK_ACTIVATE_START || info->stage == LINK_ACTIVATE_STOP;
+int on_activate(const LINK_ACTIVATE_S& info) {
+    PR_DEBUG("active event, type:%d, stage:%d info->linkage:%u", info.type, info.stage,
+             unsigned(info.linkage));
+    state().activating = info.stage == LINK_ACTIVATE_START || info.stage == LINK_ACTIVATE_STOP;
     return OPRT_OK;
 }
 
@@ -359,13 +358,13 @@ void lan_handlers_dispatch(LanClient& client, const LAN_FRAME_S& frame) {
 void lan_handlers_start() {
     (void)ty_subscribe_event("localkey.upd", SUBSCRIBER, on_local_key_update);
     if (get_gw_active_stat() != GW_STAT_ACTIVE)
-        (void)ty_subscribe_event("link.activate", SUBSCRIBER, on_activate);
+        (void)EVENT_LINK_ACTIVATE.listen(SUBSCRIBER, on_activate);
 }
 
 void lan_handlers_stop() {
     STATE_S& st = state();
     (void)ty_unsubscribe_event("localkey.upd", SUBSCRIBER);
-    (void)ty_unsubscribe_event("link.activate", SUBSCRIBER);
+    (void)EVENT_LINK_ACTIVATE.ignore(SUBSCRIBER);
     (void)tal_workq_cancel(WORKQ_HIGHPRI, nullptr, &st);
     const std::lock_guard lock(st.mtx);
     st.extensions.clear();

@@ -8,7 +8,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "lan/lan_wake.h"
 #include "lan/rori_svc_lan.h"
-#include "runtime/event_bus.h"
+#include "network_link/events.h"
 #include "runtime/plat_wait.h"
 #include "runtime/tal_log.h"
 #include "runtime/tal_net.h"
@@ -131,8 +131,8 @@ int lan_net_svr_init() {
         return ret;
     }
     // Neither can fail.
-    (void)ty_subscribe_event("lan.enable", SUBSCRIBER, [](void*) { return set_enabled(true); });
-    (void)ty_subscribe_event("lan.disable", SUBSCRIBER, [](void*) { return set_enabled(false); });
+    (void)EVENT_LAN_ENABLE.listen(SUBSCRIBER, [] { return set_enabled(true); });
+    (void)EVENT_LAN_DISABLE.listen(SUBSCRIBER, [] { return set_enabled(false); });
     return OPRT_OK;
 }
 

@@ -10,6 +10,7 @@
 #include "lan/lan_client.h"
 #include "lan/lan_handlers.h"
 #include "lan/lan_keys.h"
+#include "network_link/events.h"
 #include "runtime/event_bus.h"
 #include "runtime/tal_log.h"
 #include "runtime/tal_net.h"
@@ -119,25 +120,26 @@ private:
 
 // --- start and end
 
-int on_link_change(void*) {
+int on_link_change() {
     PR_TRACE("lan linkage switch");
     lan_broadcast_anew();  // which wakes "lpc_task"
     return OPRT_OK;
 }
 
-int on_run(void*) {
+int on_run() {
     PR_NOTICE("lan recv devos run evt");
     give_order([](ORDERS_S& orders) { orders.activated = true; });
     return OPRT_OK;
 }
 
 constexpr struct {
-    const char* name;
-    int (*handle)(void*);
-} EVENTS[] = {{"link.up", on_link_change}, {"link.switch", on_link_change}, {"dev.run", on_run}};
+    Event<> event;
+    int (*handle)();
+} EVENTS[] = {
+    {EVENT_LINK_UP, on_link_change}, {EVENT_LINK_SWITCH, on_link_change}, {EVENT_RUN, on_run}};
 
 void clean_up() {
-    for (const auto& event : EVENTS) (void)ty_unsubscribe_event(event.name, SUBSCRIBER);
+    for (const auto& heard : EVENTS) (void)heard.event.ignore(SUBSCRIBER);
     lan_handlers_stop();
     lan_broadcast_stop();
     STATE_S& st = state();
@@ -156,8 +158,8 @@ int start(STATE_S& st) {
     if (!st.server.ok()) return OPRT_COM_ERROR;
     lan_keys_init();
     lan_handlers_start();
-    for (const auto& event : EVENTS)
-        (void)ty_subscribe_event(event.name, SUBSCRIBER, event.handle);  // can't fail
+    for (const auto& heard : EVENTS)
+        (void)heard.event.listen(SUBSCRIBER, heard.handle);  // can't fail
     const int ret = lan_broadcast_start(lan_svc_settings().broadcast_period_s);
     if (ret != OPRT_OK) return ret;
     return tal_thread_start({.stack_size = 4096, .priority = 3, .name = "lpc_task"}, lpc_task);
@@ -218,7 +220,7 @@ bool set_option(uint32_t option, const NETMGR_LINKAGE_S* link) {
         const std::lock_guard lock(st.mtx);
         st.link = link;
     }
-    (void)ty_publish_event("lan.linkage");  // its subscribers answer for themselves
+    (void)EVENT_LAN_LINKAGE.tell();  // its subscribers answer for themselves
     return true;
 }
 
@@ -239,7 +241,7 @@ int lan_pro_cntl_init() {
         clean_up();
         return ret;
     }
-    (void)ty_publish_event("lan.enable");  // its subscribers answer for themselves
+    (void)EVENT_LAN_ENABLE.tell();  // its subscribers answer for themselves
     return OPRT_OK;
 }
 
@@ -250,7 +252,7 @@ int lan_pro_cntl_disable() {
         if (!std::exchange(st.enabled, false)) return OPRT_COM_ERROR;
     }
     st.server.wake();
-    (void)ty_publish_event("lan.disable");  // its subscribers answer for themselves
+    (void)EVENT_LAN_DISABLE.tell();  // its subscribers answer for themselves
     return OPRT_OK;
 }
 

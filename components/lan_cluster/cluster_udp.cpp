@@ -9,8 +9,8 @@
 #include "lan/rare_log.h"
 #include "lan_cluster/cluster_runner.h"
 #include "lan_cluster/shared_socket.h"
+#include "network_link/events.h"
 #include "runtime/bytes.h"
-#include "runtime/event_bus.h"
 #include "runtime/listeners.h"
 #include "runtime/tal_log.h"
 
@@ -148,7 +148,7 @@ int send_text(int (*pack)(std::string_view, std::string&), const std::string& te
 }
 
 // Both are bound to the link's address.
-int __ka_link_change_cb(void*) {
+int __ka_link_change_cb() {
     state().sender.close();
     lan_cluster_udp_search_close();
     return OPRT_OK;
@@ -171,8 +171,8 @@ int lan_cluster_udp_init() {
         PR_ERR("lan_listen_server_rsg error %u", unsigned(ret));
         return ret;
     }
-    for (const char* event : {"link.switch", "lan.linkage"})
-        (void)ty_subscribe_event(event, "cluster.ka", __ka_link_change_cb);  // can't fail
+    for (const auto& event : {EVENT_LINK_SWITCH, EVENT_LAN_LINKAGE})
+        (void)event.listen("cluster.ka", __ka_link_change_cb);  // can't fail
     return OPRT_OK;
 }
 

@@ -17,6 +17,7 @@
 #include "lan_cluster/messages/reliable_trans.h"
 #include "lan_cluster/rpc/key_exch_nodes.h"
 #include "lan_cluster/rpc/lan_rpc.h"
+#include "network_link/events.h"
 #include "runtime/event_bus.h"
 #include "runtime/json_ptr.h"
 #include "runtime/log_call.h"
@@ -138,15 +139,15 @@ int lan_cluster_init(std::string_view gw_id) {
 }
 
 template <bool IS_UP>
-int on_cloud(void*) {
+int on_cloud() {
     cluster_post([](CLUSTER_S& c) { cluster_on_cloud(c, IS_UP); });
     return OPRT_OK;
 }
 
 int watch_cloud() {
     // Neither can fail.
-    (void)ty_subscribe_event("mqtt.con", SUBSCRIBER, on_cloud<true>);
-    (void)ty_subscribe_event("mqtt.disc", SUBSCRIBER, on_cloud<false>);
+    (void)EVENT_MQTT_CON.listen(SUBSCRIBER, on_cloud<true>);
+    (void)EVENT_MQTT_DISC.listen(SUBSCRIBER, on_cloud<false>);
     cluster_post([](CLUSTER_S& c) { cluster_on_cloud(c, get_mqc_conn_stat()); });
     return OPRT_OK;
 }

@@ -12,7 +12,7 @@
 #include "lan_device/lan_dev_localkey.h"
 #include "lan_device/lan_subdev_ol.h"
 #include "lan_device/rori_lan_dev_base.h"
-#include "runtime/event_bus.h"
+#include "network_link/events.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_random.h"
@@ -272,9 +272,9 @@ int rori_lan_dev_list_core_mod_init() {
     }
     lan_node_search_reg_bcast_cb(__lpc_bcast_recv);
 
-    const auto on_new_link = [](void*) { return rori_lan_dev_post(reconnect_all); };
-    LOG_CALL(ty_subscribe_event("link.switch", "lan.ls", on_new_link));
-    LOG_CALL(ty_subscribe_event("lan.linkage", "lan.ls", on_new_link));
+    const auto on_new_link = [] { return rori_lan_dev_post(reconnect_all); };
+    LOG_CALL(EVENT_LINK_SWITCH.listen("lan.ls", on_new_link));
+    LOG_CALL(EVENT_LAN_LINKAGE.listen("lan.ls", on_new_link));
     return rori_lan_dev_post([] {
         state().dump_timer.within(DUMP_MS);
         on_status(lan_cluster_role().status);  // the role may be older than the callback

@@ -7,8 +7,8 @@
 #include "lan/lan_frame.h"
 #include "lan_cluster/cluster_runner.h"
 #include "lan_device/rori_lan_dev_base.h"
+#include "network_link/events.h"
 #include "runtime/callback.h"
-#include "runtime/event_bus.h"
 #include "runtime/gw_thread_pool_temp.h"
 #include "runtime/listeners.h"
 #include "runtime/log_call.h"
@@ -261,7 +261,7 @@ void start_sync() {
     LOG_CALL(gw_thread_pool_temp_add(state().syncs, sync_keys));
 }
 
-int on_cloud_connected(void*) {
+int on_cloud_connected() {
     if (!rori_lan_dev_is_master()) return OPRT_OK;
     STATE_S& st = state();
     std::unique_lock lock(st.mtx);
@@ -293,7 +293,7 @@ int rori_lan_dev_localkey_mod_init() {
         return ret;
     }
     load();
-    const int ret = ty_subscribe_event("mqtt.con", "lan lk", on_cloud_connected);
+    const int ret = EVENT_MQTT_CON.listen("lan lk", on_cloud_connected);
     if (ret != OPRT_OK) PR_ERR("__init_lan_dev_localkey %d", ret);
     return ret;
 }

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <vector>
 
+#include "network_link/events.h"
 #include "runtime/event_bus.h"
 #include "runtime/tal_log.h"
 
@@ -66,7 +67,7 @@ int switch_link(bool only_if_down) {
         if (!is_up(st, next)) continue;
         st.active = next;
         lock.unlock();
-        const int ret = ty_publish_event("link.switch");
+        const int ret = EVENT_LINK_SWITCH.tell();
         PR_NOTICE("active linkage switch from %u to %u", unsigned(before->type),
                   unsigned(next->type));
         return ret;
@@ -75,7 +76,7 @@ int switch_link(bool only_if_down) {
 }
 
 template <bool CONNECTED>
-int note_cloud(void*) {
+int note_cloud() {
     state().cloud_connected = CONNECTED;
     return OPRT_OK;
 }
@@ -118,7 +119,7 @@ int rori_svc_netmgr_linkage_set_status(const NETMGR_LINKAGE_S* link, bool is_up)
     PR_NOTICE("link[%u][%d] is_up[%d] active_link[%u][%d] status[%x]", unsigned(link->type), index,
               is_up, unsigned(active->type), active_index, unsigned(before));
     int ret = OPRT_OK;
-    if ((before == 0) != (after == 0)) ret = ty_publish_event(after ? "link.up" : "link.down");
+    if ((before == 0) != (after == 0)) ret = (after ? EVENT_LINK_UP : EVENT_LINK_DOWN).tell();
     const bool needs_switch = after != 0 && !(after >> active_index & 1);
     return needs_switch ? switch_link(true) : ret;
 }
@@ -129,8 +130,8 @@ int rori_svc_netmgr_linkage_switch() {
 
 int rori_svc_netmgr_linkage_init_all(uint32_t flags) {
     // Neither can fail. They come first, so that other subscribers read the new state.
-    (void)ty_subscribe_event("mqtt.con", SUBSCRIBER, note_cloud<true>, SUBSCRIBE_TYPE_EMERGENCY);
-    (void)ty_subscribe_event("mqtt.disc", SUBSCRIBER, note_cloud<false>, SUBSCRIBE_TYPE_EMERGENCY);
+    (void)EVENT_MQTT_CON.listen(SUBSCRIBER, note_cloud<true>, SUBSCRIBE_TYPE_EMERGENCY);
+    (void)EVENT_MQTT_DISC.listen(SUBSCRIBER, note_cloud<false>, SUBSCRIBE_TYPE_EMERGENCY);
     for (const NETMGR_LINKAGE_S* link : all_links())
         if (link->open_cb) (void)link->open_cb(flags);  // each logs its own failure
     return OPRT_OK;
@@ -180,6 +181,6 @@ int rori_svc_netmgr_linkage_activate(const NETMGR_LINKAGE_S* link, const LINK_AC
     LINK_ACTIVATE_S copy = info;
     if (copy.timeout == 0) copy.timeout = DEFAULT_ATTEMPTS;
     if (copy.data && copy.data->empty()) copy.data = nullptr;
-    (void)ty_publish_event("link.activate", &copy);  // what subscribers answer is theirs
+    (void)EVENT_LINK_ACTIVATE.tell(copy);  // what subscribers answer is theirs
     return OPRT_OK;
 }

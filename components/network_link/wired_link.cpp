@@ -3,8 +3,8 @@
 #include <mutex>
 #include <optional>
 
+#include "network_link/events.h"
 #include "network_link/needs.h"
-#include "runtime/event_bus.h"
 #include "runtime/tal_log.h"
 
 namespace {
@@ -33,7 +33,7 @@ uint8_t status_of(const STATE_S& st) {
 }
 
 // A thread that finds another one telling leaves its news to that one.
-int tell_hook(void* = nullptr) {
+int tell_hook() {
     STATE_S& st = state();
     std::unique_lock lock(st.mtx);
     if (!st.port_up || st.telling) return OPRT_OK;
@@ -116,8 +116,8 @@ int rori_svc_wired_reg_status_hook(NET_STAT_CB hook) {
         st.hook = std::move(hook);
         st.told.reset();
     }
-    for (const char* event : {"mqtt.con", "mqtt.disc"})
-        (void)ty_subscribe_event(event, SUBSCRIBER, tell_hook);  // can't fail
+    for (const auto& event : {EVENT_MQTT_CON, EVENT_MQTT_DISC})
+        (void)event.listen(SUBSCRIBER, tell_hook);  // can't fail
     return tell_hook();
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "network_link/events.h"
 #include "panel_scenes/scene_actions.h"
 #include "panel_scenes/scene_events.h"
 #include "panel_scenes/scene_images.h"
@@ -309,7 +310,7 @@ int __mqc_screen_msg_notify_handler_cb(cJSON* message) {
 
 // --- events
 
-int __event_mqtt_conn_cb(void*) {
+int __event_mqtt_conn_cb() {
     PR_DEBUG("mqtt connect");
     return __start_scene_sync();
 }
@@ -348,7 +349,8 @@ int rori_iot_scene_event_init() {
     const STEP_S steps[] = {
         on_message(PRO_GW_COM_SENCE_UPDATE, __mqc_proto_cb_scene_update),
         on_message(TY_PRO_SCREEN_MSG_NOTIFY, __mqc_screen_msg_notify_handler_cb),
-        on_event("mqtt.con", __event_mqtt_conn_cb),
+        {"call EVENT_MQTT_CON.listen() return ",
+         [] { return EVENT_MQTT_CON.listen(EVENT_DESC, __event_mqtt_conn_cb); }},
         {"call reset_listen() return ",
          [] { return reset_listen(EVENT_DESC, __event_reset_factory_cb); }},
         on_event(TY_EVENT_FAMILY_INIT_OK, __event_init_data_ok_cb),

@@ -7,8 +7,8 @@
 #include <utility>
 #include <vector>
 
+#include "network_link/events.h"
 #include "panel_services/rcd_encap.h"
-#include "runtime/event_bus.h"
 #include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
@@ -177,7 +177,7 @@ void __tm_msg_cb(const std::string& key) {
     for (const auto& timer : due) callback(timer.mapped(), now_ms - timer.key());
 }
 
-int __event_mqtt_conn_cb(void*) {
+int __event_mqtt_conn_cb() {
     const STATE_S& st = state();
     if (tal_workqueue_delayed_is_running(st.tmm_load_rcd)) return OPRT_OK;
     return gw_thread_pool_start_tm_msg(st.load_hdl, st.tmm_load_rcd, LOAD_STEP_MS, TIMER_ONCE);
@@ -208,8 +208,8 @@ int rori_tm_sto_init() {
          [&] {
              return gw_thread_pool_cr_tm_msg_hand(st.load_hdl, __tmm_load_rcd_cb, st.tmm_load_rcd);
          }},
-        {"call ty_subscribe_event() return ",
-         [] { return ty_subscribe_event("mqtt.con", TY_TM_STO_EVENT_DESC, __event_mqtt_conn_cb); }},
+        {"call EVENT_MQTT_CON.listen() return ",
+         [] { return EVENT_MQTT_CON.listen(TY_TM_STO_EVENT_DESC, __event_mqtt_conn_cb); }},
         {"call reset_listen() return ",
          [] { return reset_listen(TY_TM_STO_EVENT_DESC, __reset_config); }},
     };

@@ -5,9 +5,9 @@
 #include <cstdio>
 #include <set>
 
+#include "network_link/events.h"
 #include "panel_services/clock_store.h"
 #include "panel_services/home_jobs.h"
-#include "runtime/event_bus.h"
 #include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/steps.h"
@@ -299,7 +299,7 @@ int __dev_clock_mqc_proto_cb(cJSON* message) {
 
 // --- events
 
-int on_connect(void*) {
+int on_connect() {
     PR_DEBUG("mqtt connect");
     return rori_iot_clock_sync_async();
 }
@@ -317,7 +317,7 @@ int rori_iot_clock_init(TY_CLOCK_EVENT_CB callback) {
     const STEP_S steps[] = {
         {"ret:", [] { return state().jobs.init(); }},
         {"call rori_iot_rcd_data_init() return ", rori_iot_rcd_data_init},
-        {"ret:", [] { return ty_subscribe_event("mqtt.con", EVENT_DESC, on_connect); }},
+        {"ret:", [] { return EVENT_MQTT_CON.listen(EVENT_DESC, on_connect); }},
         {"ret:", [] { return reset_listen(EVENT_DESC, __event_reset_factory_cb); }},
         {"ret:", [] { return rori_gw_user_dp_reg({.obj_cmd_cb = on_dp_command}); }},
         {"ret:", [] { return rori_iot_clock_update_mqtt_register(__dev_clock_mqc_proto_cb); }},

@@ -5,7 +5,7 @@
 #include <mutex>
 #include <optional>
 
-#include "runtime/event_bus.h"
+#include "network_link/events.h"
 #include "runtime/gw_thread_pool.h"
 #include "runtime/gw_thread_pool_temp.h"
 #include "runtime/log_call.h"
@@ -117,7 +117,7 @@ int rori_weather_tm_msg_init() {
     return gw_thread_pool_cr_tm_msg_hand(st.thr_hdl, due, st.sync_msg);
 }
 
-int __event_mqtt_conn_cb(void*) {
+int __event_mqtt_conn_cb() {
     PR_DEBUG("weather mqtt connect");
     return rori_weather_all_data_sync(AFTER_CONNECT_MS);
 }
@@ -132,8 +132,8 @@ int rori_weather_init() {
     PR_DEBUG("rori_weather_init start");
     const STEP_S steps[] = {
         {"call rori_weather_tm_msg_init() return ", rori_weather_tm_msg_init},
-        {"call ty_subscribe_event(mqtt.con) return ",
-         [] { return ty_subscribe_event("mqtt.con", "weather_ctrl", __event_mqtt_conn_cb); }},
+        {"call EVENT_MQTT_CON.listen() return ",
+         [] { return EVENT_MQTT_CON.listen("weather_ctrl", __event_mqtt_conn_cb); }},
     };
     if (const int ret = run_steps(steps)) return ret;
     PR_DEBUG("rori_weather_init success");

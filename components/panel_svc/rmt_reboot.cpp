@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "lan/lan_handlers.h"
+#include "network_link/events.h"
 #include "panel_svc/reboot_timer.h"
-#include "runtime/event_bus.h"
 #include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_random.h"
@@ -81,7 +81,7 @@ void note_cause(uint8_t cause) {
 }
 
 void reboot() {
-    (void)ty_publish_event("dev_reboot");  // its subscribers answer for themselves
+    (void)EVENT_REBOOT.tell();  // its subscribers answer for themselves
     tal_system_reset();
 }
 
@@ -288,7 +288,7 @@ void load_timers() {
     check_in(CHECK_MS);
 }
 
-int on_init(void*) {
+int on_init() {
     if (std::string told; wd_common_read(META_KEY, told) != OPRT_OK || told.empty()) {
         PR_DEBUG("rmt reboot need meta report");
         report_meta_in(META_MS);
@@ -297,7 +297,7 @@ int on_init(void*) {
     return OPRT_OK;
 }
 
-int on_activated(void*) {
+int on_activated(const cJSON&) {
     PR_DEBUG("rmt reboot active");
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
@@ -311,12 +311,12 @@ void on_reset(GW_RESET_TYPE_E) {
 }
 
 // These two come again and again; the first registration stays.
-int on_cloud(void*) {
+int on_cloud() {
     (void)mqc_app_reg_cmd_proto(REQUEST, on_cloud_request);
     return OPRT_OK;
 }
 
-int on_lan(void*) {
+int on_lan() {
     (void)lan_pro_cntl_ext_pro_register(REQUEST, on_lan_request);
     return OPRT_OK;
 }
@@ -334,14 +334,10 @@ int rori_devos_rmt_reboot_init() {
     LOG_CALL(tal_workq_init_delayed(WORKQ_SYSTEM, report_meta, st.meta_report));
     LOG_CALL(tal_workq_init_delayed(WORKQ_SYSTEM, reboot, st.reboot));
 
-    const std::pair<const char*, int (*)(void*)> handlers[] = {
-        {"mqtt.con", on_cloud},
-        {"lan.enable", on_lan},
-        {"activate.post", on_activated},
-        {"dev.init", on_init},
-    };
-    for (const auto& [event, handler] : handlers)
-        LOG_CALL(ty_subscribe_event(event, "devos", handler));
+    LOG_CALL(EVENT_MQTT_CON.listen("devos", on_cloud));
+    LOG_CALL(EVENT_LAN_ENABLE.listen("devos", on_lan));
+    LOG_CALL(EVENT_ACTIVATE_POST.listen("devos", on_activated));
+    LOG_CALL(EVENT_INIT.listen("devos", on_init));
     LOG_CALL(reset_listen("devos", on_reset));
     return OPRT_OK;
 }

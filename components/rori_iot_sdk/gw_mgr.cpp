@@ -18,6 +18,7 @@
 #include "home_security/home_security.h"
 #include "lan/rori_svc_lan.h"
 #include "lan_cluster/lan_dev_base.h"
+#include "network_link/events.h"
 #include "network_link/network_link.h"
 #include "runtime/event_bus.h"
 #include "runtime/log_call.h"
@@ -173,7 +174,7 @@ void note_connection(bool connected) {
     tell_services();
 }
 
-int on_connect(void*) {
+int on_connect() {
     note_connection(true);
     // They log their failures; a wired gateway has no Wi-Fi channel, for instance.
     (void)gw_info_report_lan_ip();
@@ -182,7 +183,7 @@ int on_connect(void*) {
     return OPRT_OK;
 }
 
-int on_disconnect(void*) {
+int on_disconnect() {
     note_connection(false);
     return OPRT_OK;
 }
@@ -206,7 +207,7 @@ uint32_t device_attributes() {
            (home_security_get_alarm_flag() ? HAS_ALARM : 0);
 }
 
-int on_init(void*) {
+int on_init() {
     if (!first_time(&STATE_S::initialised)) {
         PR_WARN("already inited");
         return OPRT_OK;
@@ -216,8 +217,8 @@ int on_init(void*) {
         const std::lock_guard lock(state().mtx);
         state().stat_at_start = stat;
     }
-    LOG_CALL(ty_subscribe_event("mqtt.con", SUBSCRIBER, on_connect));
-    LOG_CALL(ty_subscribe_event("mqtt.disc", SUBSCRIBER, on_disconnect));
+    LOG_CALL(EVENT_MQTT_CON.listen(SUBSCRIBER, on_connect));
+    LOG_CALL(EVENT_MQTT_DISC.listen(SUBSCRIBER, on_disconnect));
     set_gw_dev_attribute(device_attributes());
     LOG_CALL(gw_meta_cap_report());
     LOG_CALL(gw_subdev_init());
@@ -249,7 +250,7 @@ int start_services() {
     return OPRT_OK;
 }
 
-int on_run(void*) {
+int on_run() {
     if (!first_time(&STATE_S::running)) {
         PR_WARN("already b_actived");
         return OPRT_OK;
@@ -263,11 +264,10 @@ int on_run(void*) {
     return ty_publish_event(GW_EVT_GW_BASE_RUN, nullptr);
 }
 
-// `data`: the cloud's answer to the activation. It may have reset the gateway's
-// old home, which a replacement in progress must not bring back.
-int on_activated(void* data) {
-    const auto* answer = static_cast<const cJSON*>(data);
-    const bool cloud_reset = cJSON_IsTrue(cJSON_GetObjectItem(answer, "resetFactory"));
+// The cloud may have reset the gateway's old home, which a replacement in progress must
+// not bring back.
+int on_activated(const cJSON& answer) {
+    const bool cloud_reset = cJSON_IsTrue(cJSON_GetObjectItem(&answer, "resetFactory"));
     uint8_t stat;
     {
         const std::lock_guard lock(state().mtx);
@@ -344,19 +344,13 @@ int gw_mgr_pre_init() {
     LOG_CALL(home_security_alarm_flag_migrate());
     LOG_CALL(subdev_base_reg_sf_cbs(engine_of_data_points()));
 
-    const struct {
-        const char* event;
-        EVENT_SUBSCRIBE_CB handler;
-    } subscriptions[] = {
-        {"dev.init", on_init},
-        {"lan.enable", [](void*) { return gw_subdev_lansrv_enable(); }},
-        {"activate.post", on_activated},
-        {"dev.run", on_run},
-        {"cad.update", [](void*) { return subdev_sto_old_type_upgrade(); }},
-        {"prod.chg", gw_mgr_prod_chg_cb},
-    };
-    for (const auto& s : subscriptions)
-        LOG_CALL(ty_subscribe_event(s.event, SUBSCRIBER, s.handler));
+    LOG_CALL(EVENT_INIT.listen(SUBSCRIBER, on_init));
+    LOG_CALL(EVENT_LAN_ENABLE.listen(SUBSCRIBER, gw_subdev_lansrv_enable));
+    LOG_CALL(EVENT_ACTIVATE_POST.listen(SUBSCRIBER, on_activated));
+    LOG_CALL(EVENT_RUN.listen(SUBSCRIBER, on_run));
+    LOG_CALL(ty_subscribe_event("cad.update", SUBSCRIBER,
+                                [](void*) { return subdev_sto_old_type_upgrade(); }));
+    LOG_CALL(ty_subscribe_event("prod.chg", SUBSCRIBER, gw_mgr_prod_chg_cb));
     LOG_CALL(reset_listen(SUBSCRIBER, gw_mgr_dev_reset_cb));
 
     LOG_CALL(gw_base_pre_init());
@@ -367,22 +361,23 @@ int gw_mgr_pre_init() {
 }
 
 void gw_mgr_iot_init(const GW_IOT_CBS_S& cbs) {
-    const auto once = [](const char* event, EVENT_SUBSCRIBE_CB handler) {
-        LOG_CALL(ty_subscribe_event(event, "gw.mgr.iot", handler, SUBSCRIBE_TYPE_ONETIME));
-    };
-    once("dev.init", [](void*) {
+    const auto on_init_once = [] {
         LOG_CALL(cloud_operation_init());
         if (const auto init = hooks().upload_notification_init) LOG_CALL(init());
         return OPRT_OK;
-    });
-    once("dev.run", [](void*) {
+    };
+    const auto on_run_once = [] {
         if (const auto start = hooks().notification_check_start) LOG_CALL(start());
         return OPRT_OK;
-    });
-    once("devos.stat.chg", [](void* data) {
+    };
+    const auto on_state_once = [](void* data) {
         const bool waits = reinterpret_cast<intptr_t>(data) == DEVOS_STATE_UNACTIVE;
         return waits ? svc_netcfg_qrcode_start() : OPRT_OK;
-    });
+    };
+    constexpr char NAME[] = "gw.mgr.iot";
+    LOG_CALL(EVENT_INIT.listen(NAME, on_init_once, SUBSCRIBE_TYPE_ONETIME));
+    LOG_CALL(EVENT_RUN.listen(NAME, on_run_once, SUBSCRIBE_TYPE_ONETIME));
+    LOG_CALL(ty_subscribe_event("devos.stat.chg", NAME, on_state_once, SUBSCRIBE_TYPE_ONETIME));
 
     GW_IOT_CBS_S guarded = cbs;
     ask_before_upgrades(guarded);

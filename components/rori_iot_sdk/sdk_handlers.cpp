@@ -7,6 +7,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
+#include "network_link/events.h"
 #include "network_link/wired_link.h"
 #include "runtime/event_bus.h"
 #include "runtime/json_ptr.h"
@@ -107,7 +108,7 @@ int reboot() {
     return OPRT_OK;
 }
 
-int on_reboot(void*) {
+int on_reboot() {
     PR_DEBUG("reboot now");
     return reboot();
 }
@@ -243,8 +244,8 @@ int rori_iot_sdk_reg_netstat_cb(APP_NETSTAT_CB internet, APP_NETSTAT_CB wired,
                                 APP_NETSTAT_CB wifi) {
     if (const int ret = rori_iot_reg_wired_netstat_cb(on_wired, 1); ret != OPRT_OK) return ret;
     if (const int ret = rori_iot_wifi_nw_monitor_reg(on_wifi, 1); ret != OPRT_OK) return ret;
-    LOG_CALL(ty_subscribe_event("mqtt.con", SUBSCRIBER, [](void*) { return on_cloud(1); }));
-    LOG_CALL(ty_subscribe_event("mqtt.disc", SUBSCRIBER, [](void*) { return on_cloud(0); }));
+    LOG_CALL(EVENT_MQTT_CON.listen(SUBSCRIBER, [] { return on_cloud(1); }));
+    LOG_CALL(EVENT_MQTT_DISC.listen(SUBSCRIBER, [] { return on_cloud(0); }));
     change_app([&](APP_S& changed) {
         changed.internet = std::move(internet);
         changed.wired = std::move(wired);
@@ -277,8 +278,8 @@ void sdk_handlers_fill_iot_cbs(GW_IOT_CBS_S& cbs) {
 
 void sdk_handlers_subscribe() {
     LOG_CALL(ty_subscribe_event("schema.update", SUBSCRIBER, on_schema_update));
-    LOG_CALL(ty_subscribe_event("dev_reboot", SUBSCRIBER, on_reboot));
-    LOG_CALL(gw_event_subscribe(GW_EVT_CTL_REBOOT, SUBSCRIBER, on_reboot));
+    LOG_CALL(EVENT_REBOOT.listen(SUBSCRIBER, on_reboot));
+    LOG_CALL(gw_event_subscribe(GW_EVT_CTL_REBOOT, SUBSCRIBER, [](void*) { return on_reboot(); }));
     LOG_CALL(gw_event_subscribe(GW_EVT_CTL_DEVADD, SUBSCRIBER, on_dev_add));
     LOG_CALL(gw_event_subscribe(GW_EVT_CTL_RESET, SUBSCRIBER, on_ctl_reset));
 }

@@ -45,6 +45,8 @@ struct Event {
             type);
     }
 
+    int ignore(std::string_view desc) const { return ty_unsubscribe_event(name, desc); }
+
     // The last result that was not 0, else 0.
     int tell(const DATA&... data) const {
         return ty_publish_event(name, const_cast<DATA*>(&data)...);  // the bus knows no const

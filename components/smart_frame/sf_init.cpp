@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "runtime/event_bus.h"
+#include "network_link/events.h"
 #include "runtime/steps.h"
 #include "runtime/sw_timer.h"
 #include "runtime/tal_log.h"
@@ -19,10 +19,6 @@ namespace {
 constexpr uint32_t PRO_DP_CMD = 5;
 constexpr uint32_t PRO_DP_QUERY = 31;
 
-int sync_after(const char* event) {
-    return ty_subscribe_event(event, "dp", [](void*) { return sf_start_dp_sync(); });
-}
-
 int check_schema(std::string_view schema) {
     std::shared_ptr<const DEV_SCHEMA_S> parsed;
     return gw_device_schema_parse(schema, parsed);
@@ -37,9 +33,9 @@ int start_engine() {
         {"dp_reliable_init err:", dp_reliable_init},
         {"dp command err:", [] { return iot_mqc_app_register_cb(PRO_DP_CMD, mqc_dp_cmd_cb); }},
         {"dp query err:", [] { return iot_mqc_app_register_cb(PRO_DP_QUERY, mqc_dp_query_cb); }},
-        {"mqtt.con err:", [] { return sync_after("mqtt.con"); }},
+        {"mqtt.con err:", [] { return EVENT_MQTT_CON.listen("dp", sf_start_dp_sync); }},
         // The session outlives a cable that is out for a moment; reports don't.
-        {"link.up err:", [] { return sync_after("link.up"); }},
+        {"link.up err:", [] { return EVENT_LINK_UP.listen("dp", sf_start_dp_sync); }},
     };
     return run_steps(steps);
 }

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "gw_cntl/gw_cntl.h"
+#include "network_link/events.h"
 #include "runtime/event_bus.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
@@ -224,23 +225,22 @@ void open(bool offers_provisioning, bool is_recovering) {
     rori_ble_monitor_start(st);
 }
 
-int on_link_activate(void* data) {
-    const auto* info = static_cast<const LINK_ACTIVATE_S*>(data);
-    if (!info || !wifi_netcfg_is_ended_by(*info)) return OPRT_OK;
-    PR_DEBUG("active event, type:%d, stage:%d", info->type, info->stage);
+int on_link_activate(const LINK_ACTIVATE_S& info) {
+    if (!wifi_netcfg_is_ended_by(info)) return OPRT_OK;
+    PR_DEBUG("active event, type:%d, stage:%d", info.type, info.stage);
     return ble_queue().post([] {
         state().is_activating = true;
         bt_netcfg_stop();
     });
 }
 
-int on_activate_post(void*) {
+int on_activate_post(const cJSON&) {
     PR_DEBUG("receive post active event");
     return ble_queue().post(take_local_key);
 }
 
 // A gateway that only returns to its home gets no answer from the cloud.
-int on_run(void*) {
+int on_run() {
     return ble_queue().post([] {
         if (state().transport.keys.login_key == BLE_SHORT_KEY{}) take_local_key();
     });
@@ -256,10 +256,9 @@ constexpr NETMGR_LINKAGE_S LINK = {
 
 int rori_bt_link_init() {
     PR_DEBUG("bt init...");
-    LOG_CALL(ty_subscribe_event("link.activate", SUBSCRIBER, on_link_activate));
-    LOG_CALL(
-        ty_subscribe_event("activate.post", SUBSCRIBER, on_activate_post, SUBSCRIBE_TYPE_ONETIME));
-    LOG_CALL(ty_subscribe_event("dev.run", SUBSCRIBER, on_run, SUBSCRIBE_TYPE_ONETIME));
+    LOG_CALL(EVENT_LINK_ACTIVATE.listen(SUBSCRIBER, on_link_activate));
+    LOG_CALL(EVENT_ACTIVATE_POST.listen(SUBSCRIBER, on_activate_post, SUBSCRIBE_TYPE_ONETIME));
+    LOG_CALL(EVENT_RUN.listen(SUBSCRIBER, on_run, SUBSCRIBE_TYPE_ONETIME));
     const int ret = rori_svc_netmgr_linkage_register(&LINK);
     if (ret != OPRT_OK) PR_ERR("ret:%d", ret);
     return ret;

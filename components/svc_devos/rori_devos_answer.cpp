@@ -3,7 +3,7 @@
 #include <string>
 
 #include "gw_cntl/gw_cntl.h"
-#include "runtime/event_bus.h"
+#include "network_link/events.h"
 #include "runtime/json_find.h"
 #include "runtime/tal_log.h"
 #include "smart_frame/dp_model.h"
@@ -147,7 +147,7 @@ int devos_answer_store(const cJSON* json, uint8_t stat) {
     }
     rori_devos_stride_free_info();
     set_gw_active_stat(stat);  // tells the application
-    (void)ty_publish_event("activate.post", const_cast<cJSON*>(json));
+    (void)EVENT_ACTIVATE_POST.tell(*json);
     rori_devos_free_active_attr();
     if (!old_schema.empty() && old_schema != answer.schema_id)
         (void)wd_gw_schema_delete(old_schema);  // logs its failure

@@ -9,8 +9,8 @@
 #include <string_view>
 
 #include "gw_cntl/gw_cntl.h"
+#include "network_link/events.h"
 #include "runtime/bytes.h"
-#include "runtime/event_bus.h"
 #include "runtime/json_ptr.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_file.h"
@@ -309,7 +309,7 @@ constexpr REQUEST_S REQUESTS[] = {
 };
 
 // Names that are known from the last time are refused, which is fine.
-int listen_to_lan(void*) {
+int listen_to_lan() {
     for (const REQUEST_S& request : REQUESTS)
         (void)lan_pro_cntl_ext_pro_register(request.name, [&request](const cJSON* data) {
             LOG_PEER_S peer;
@@ -321,7 +321,7 @@ int listen_to_lan(void*) {
     return 0;
 }
 
-int listen_to_cloud(void*) {
+int listen_to_cloud() {
     for (const REQUEST_S& request : REQUESTS)
         (void)mqc_app_reg_cmd_proto(request.name, [&request](cJSON* message) {
             return request.handle({}, cJSON_GetObjectItem(message, "data"));
@@ -376,20 +376,15 @@ void rori_devos_log_upd_set_cb(const DEVOS_LOG_UPD_CBS_S& cbs) {
 int rori_log_upd_init() {
     static std::atomic<bool> is_done = false;
     if (is_done.exchange(true)) return 0;
-    constexpr struct {
-        const char* name;
-        int (*handle)(void*);
-    } EVENTS[] = {{"lan.enable", listen_to_lan}, {"mqtt.con", listen_to_cloud}};
-
     int ret = start_telling();
-    for (const auto& event : EVENTS)
-        if (ret == 0) ret = ty_subscribe_event(event.name, "devos", event.handle);
-    if (ret == 0) ret = reset_listen("devos", forget);
-    if (ret == 0) return 0;
+    if (ret == 0) {
+        (void)EVENT_LAN_ENABLE.listen("devos", listen_to_lan);  // can't fail, as the next two
+        (void)EVENT_MQTT_CON.listen("devos", listen_to_cloud);
+        (void)reset_listen("devos", forget);
+        return 0;
+    }
 
     PR_ERR("ret:%d", ret);
-    for (const auto& event : EVENTS)
-        (void)ty_unsubscribe_event(event.name, "devos", event.handle);  // none: fine
     (void)tal_workq_release_delayed(state().tell_support);
     PR_DEBUG("log upd deinit");
     is_done = false;

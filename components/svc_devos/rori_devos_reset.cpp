@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "gw_cntl/gw_cntl.h"
+#include "network_link/events.h"
 #include "network_link/network_link.h"
 #include "runtime/event.h"
 #include "runtime/listeners.h"
@@ -78,7 +79,7 @@ void reset_worker(int type, int lazy) {
     tal_system_reset();
     // An application that is still here restarts now: this process knows a home
     // that it doesn't belong to.
-    (void)ty_publish_event("dev_reboot");
+    (void)EVENT_REBOOT.tell();
 }
 
 struct WAITING_S {

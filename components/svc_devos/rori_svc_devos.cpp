@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "gw_cntl/gw_cntl.h"
+#include "network_link/events.h"
 #include "network_link/network_link.h"
 #include "runtime/event_bus.h"
 #include "runtime/steps.h"
@@ -89,7 +90,7 @@ void run_gateway() {
         return;
     }
     set_times();
-    (void)ty_publish_event("dev.run");
+    (void)EVENT_RUN.tell();
 }
 
 // --- activation requests
@@ -121,11 +122,6 @@ int on_request(const LINK_ACTIVATE_S& request) {
         return 0;
     }
     return tal_workq_schedule(WORKQ_HIGHPRI, [request] { start_activation(request); });
-}
-
-int on_link_activate(void* data) {
-    const auto* request = static_cast<const LINK_ACTIVATE_S*>(data);
-    return request ? on_request(*request) : OPRT_INVALID_PARM;
 }
 
 // --- the start
@@ -218,7 +214,7 @@ int start_services() {
         gw.is_init = true;
         return 0;
     });
-    (void)ty_publish_event("dev.init");
+    (void)EVENT_INIT.tell();
     return tal_workq_schedule(WORKQ_HIGHPRI, on_init_event);
 }
 
@@ -267,9 +263,9 @@ int rori_svc_devos_set_state(int next) {
     PR_NOTICE("state change from %d to %d", from, next);
     int ret = 0;
     if (next == DEVOS_STATE_ACTIVE)
-        ret = ty_unsubscribe_event("link.activate", "devos");
+        ret = EVENT_LINK_ACTIVATE.ignore("devos");
     else if (next == DEVOS_STATE_UNACTIVE || from != DEVOS_STATE_UNACTIVE)
-        ret = ty_subscribe_event("link.activate", "devos", on_link_activate);
+        ret = EVENT_LINK_ACTIVATE.listen("devos", on_request);
     if (ret != 0) PR_ERR("ret:%d", ret);
 
     (void)ty_publish_event("devos.stat.chg", reinterpret_cast<void*>(intptr_t{next}));

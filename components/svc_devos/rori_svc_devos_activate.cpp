@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "gw_cntl/gw_cntl.h"
+#include "network_link/events.h"
 #include "runtime/event_bus.h"
 #include "runtime/sw_timer.h"
 #include "runtime/tal_log.h"
@@ -130,7 +131,7 @@ void tell_result(const LINK_ACTIVATE_S& request, uint8_t stage) {
     result.stage = stage;
     result.type = request.type == LINK_ACTIVATE_BY_TOKEN ? 0 : 1;
     result.linkage = request.linkage;
-    (void)ty_publish_event("link.activate", &result);  // what subscribers answer is theirs
+    (void)EVENT_LINK_ACTIVATE.tell(result);  // what subscribers answer is theirs
 }
 
 void succeed(const RUN_S& run) {

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "gw_cntl/gw_cntl.h"
+#include "network_link/events.h"
 #include "network_link/network_link.h"
 #include "runtime/event_bus.h"
 #include "runtime/json_ptr.h"
@@ -195,7 +196,7 @@ void kick_off() {
     PR_NOTICE("Main Module: v%s (%s)", SECURE_VERSION, gw->gw_if.swv.c_str());
 }
 
-int on_network(void*) {
+int on_network() {
     if (!state().has_network.exchange(true)) kick_off();
     return 0;
 }
@@ -213,12 +214,11 @@ int rori_svc_devos_daemons_start() {
     }
 
     // First the event: the link may come up between the two.
-    const int ret =
-        ty_subscribe_event("link.up", "devos.daemons", on_network, SUBSCRIBE_TYPE_ONETIME);
+    const int ret = EVENT_LINK_UP.listen("devos.daemons", on_network, SUBSCRIBE_TYPE_ONETIME);
     if (ret != 0) return ret;
     if (rori_svc_netmgr_get_net_stat() == NET_OFFLINE) return 0;
-    (void)ty_unsubscribe_event("link.up", "devos.daemons");  // gone when it has just come
-    return on_network(nullptr);
+    (void)EVENT_LINK_UP.ignore("devos.daemons");  // gone when it has just come
+    return on_network();
 }
 
 int rori_svc_devos_attach_update(std::span<const GW_ATTACH_ATTR_S> attrs) {

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "gw_cntl/gw_cntl.h"
+#include "network_link/events.h"
 #include "network_link/network_link.h"
 #include "runtime/event_bus.h"
 #include "runtime/tal_log.h"
@@ -194,10 +195,10 @@ bool login(MQTT_LOGIN_S& who) {
 void on_state(MQTT_STATE_E what, int failures) {
     switch (what) {
         case MQTT_STATE_E::UP:
-            (void)ty_publish_event("mqtt.con");  // subscribers log their own failures
+            (void)EVENT_MQTT_CON.tell();  // subscribers log their own failures
             return;
         case MQTT_STATE_E::DOWN:
-            (void)ty_publish_event("mqtt.disc");
+            (void)EVENT_MQTT_DISC.tell();
             return;
         case MQTT_STATE_E::BAD_CERT:
             cloud_urls_refresh();
@@ -261,11 +262,10 @@ int mqc_app_init() {
     STATE_S& st = state();
     if (st.client) return OPRT_OK;
     st.client = new MqttClient("mqc", login, on_state);
-    int ret = ty_subscribe_event("link.switch", "mqc", [](void*) { return mqc_app_close(); });
-    for (const char* event : {"link.up", "lan.linkage"})
+    int ret = EVENT_LINK_SWITCH.listen("mqc", mqc_app_close);
+    for (const auto& event : {EVENT_LINK_UP, EVENT_LAN_LINKAGE})
         if (ret == OPRT_OK)
-            ret = ty_subscribe_event(event, "mqc",
-                                     [](void*) { return with_client(&MqttClient::wake); });
+            ret = event.listen("mqc", [] { return with_client(&MqttClient::wake); });
     return ret;
 }
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "gw_cntl/gw_cntl.h"
+#include "network_link/events.h"
 #include "runtime/callback.h"
 #include "runtime/event_bus.h"
 #include "runtime/json_ptr.h"
@@ -98,16 +99,16 @@ MqttClient& client() {
 
 // These events do nothing to a stopped client. Subscribing again does nothing either.
 void follow_network() {
-    (void)ty_subscribe_event("link.switch", "mqc_direct", [](void*) {  // can't fail, as the next
+    (void)EVENT_LINK_SWITCH.listen("mqc_direct", [] {  // can't fail, as the next
         client().reconnect();
         return OPRT_OK;
     });
-    const auto wake = [](void*) {
+    const auto wake = [] {
         client().wake();
         return OPRT_OK;
     };
-    for (const char* event : {"link.up", "lan.linkage"})
-        (void)ty_subscribe_event(event, "mqc_direct", wake);
+    for (const auto& event : {EVENT_LINK_UP, EVENT_LAN_LINKAGE})
+        (void)event.listen("mqc_direct", wake);
 }
 
 // With the lock held.

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "gw_cntl/gw_cntl.h"
+#include "network_link/events.h"
 #include "network_link/network_link.h"
 #include "runtime/event_bus.h"
 #include "runtime/tal_log.h"
@@ -94,7 +95,7 @@ void svc_netcfg_qrcode_short_url_get() {
     (void)run_after(st.get_url, URL_RETRY_MS);  // can't fail
 }
 
-int on_link_up(void*) {
+int on_link_up() {
     PR_DEBUG("linkup evt");
     return run_after(state().connect, SOON_MS);
 }
@@ -110,11 +111,9 @@ int on_disconnected(void*) {
     return tal_workq_schedule(WORKQ_SYSTEM, [] { show({}); });
 }
 
-int on_activate(void* data) {
-    const auto* info = static_cast<const LINK_ACTIVATE_S*>(data);
-    if (!info) return OPRT_INVALID_PARM;
+int on_activate(const LINK_ACTIVATE_S& info) {
     PR_DEBUG("activate evt");
-    switch (info->stage) {
+    switch (info.stage) {
         case LINK_ACTIVATE_START:
         case LINK_ACTIVATE_DONE:
             svc_netcfg_qrcode_config_stop();
@@ -129,16 +128,6 @@ int on_activate(void* data) {
     }
 }
 
-constexpr struct {
-    const char* name;
-    int (*handle)(void*);
-} EVENTS[] = {
-    {"link.activate", on_activate},
-    {"link.up", on_link_up},
-    {"mqtt.dir.con", on_connected},
-    {"mqtt.dir.disc", on_disconnected},
-};
-
 }  // namespace
 
 int svc_netcfg_qrcode_start() {
@@ -152,9 +141,11 @@ int svc_netcfg_qrcode_start() {
         ret = tal_workq_init_delayed(WORKQ_SYSTEM, svc_netcfg_qrcode_short_url_get, st.get_url);
     if (ret != OPRT_OK) return ret;
     st.wanted = true;
-    // Before anything is looked at or started, so that no event is missed.
-    for (const auto& event : EVENTS)
-        (void)ty_subscribe_event(event.name, "qrcode", event.handle);  // can't fail
+    // Before anything is looked at or started, so that no event is missed. None can fail.
+    (void)EVENT_LINK_ACTIVATE.listen("qrcode", on_activate);
+    (void)EVENT_LINK_UP.listen("qrcode", on_link_up);
+    (void)ty_subscribe_event("mqtt.dir.con", "qrcode", on_connected);
+    (void)ty_subscribe_event("mqtt.dir.disc", "qrcode", on_disconnected);
     return run_after(st.connect, SOON_MS);
 }
 

@@ -6,6 +6,7 @@
 #include "lan/lan_frame_types.h"
 #include "lan/lan_handlers.h"
 #include "lan/rori_svc_lan.h"
+#include "network_link/events.h"
 #include "runtime/event_bus.h"
 #include "runtime/log_call.h"
 #include "runtime/tal_log.h"
@@ -159,7 +160,7 @@ void on_station_event(WIFI_EVENT_E event) {
     (void)rori_wifi_status_update();
 }
 
-int update_status(void*) {
+int update_status() {
     return wifi_post(rori_wifi_status_update);
 }
 
@@ -206,15 +207,6 @@ int on_ble_switch(void* data) {
     return wifi_post([network] { LOG_CALL(rori_wifi_switch_start(network)); });
 }
 
-constexpr struct {
-    const char* name;
-    int (*handle)(void*);
-} EVENTS[] = {
-    {"mqtt.con", update_status},       {"mqtt.disc", update_status},
-    {"wifiStatUpdate", update_status}, {"netcfg.data", on_ble_data},
-    {"bt_link", on_ble_switch},        {"dev.run", [](void*) { return lan_pro_cntl_init(); }},
-};
-
 }  // namespace
 
 int rori_wifi_link_init(uint32_t method_and_start_mode) {
@@ -232,14 +224,19 @@ int rori_wifi_link_init(uint32_t method_and_start_mode) {
 int rori_wifi_link_open(uint32_t open_flags) {
     wifi_wsm_change(gw_upd_nc_type);
     const auto gw = get_gw_cntl();
-    if (gw->gw_wsm.stat == GW_STAT_META) (void)update_status(nullptr);
+    if (gw->gw_wsm.stat == GW_STAT_META) (void)update_status();
     LOG_CALL(tal_wifi_set_country(gw->gw_bi.country_code));
     // A board without a radio refuses.
     (void)tal_wifi_reg_station_status_cb(
         [](WIFI_EVENT_E event) { (void)wifi_post([event] { on_station_event(event); }); });
     LOG_CALL(wf_protect_init());
-    for (const auto& event : EVENTS)
-        LOG_CALL(ty_subscribe_event(event.name, SUBSCRIBER, event.handle));
+    LOG_CALL(EVENT_MQTT_CON.listen(SUBSCRIBER, update_status));
+    LOG_CALL(EVENT_MQTT_DISC.listen(SUBSCRIBER, update_status));
+    LOG_CALL(
+        ty_subscribe_event("wifiStatUpdate", SUBSCRIBER, [](void*) { return update_status(); }));
+    LOG_CALL(ty_subscribe_event("netcfg.data", SUBSCRIBER, on_ble_data));
+    LOG_CALL(ty_subscribe_event("bt_link", SUBSCRIBER, on_ble_switch));
+    LOG_CALL(EVENT_RUN.listen(SUBSCRIBER, lan_pro_cntl_init));
     LOG_CALL(rori_wifi_reset_init(rori_wifi_get_nc_cfg().mthd, gw->gw_wsm.md));
     LOG_CALL(rori_wifi_netcfg_start(open_flags & WIFI_OPEN_FOR_PROVISIONING));
     LOG_CALL(rori_wifi_connect_start());

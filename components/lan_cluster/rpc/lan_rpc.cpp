@@ -12,8 +12,8 @@
 #include "lan/rori_svc_lan.h"
 #include "lan_cluster/cluster_runner.h"
 #include "lan_cluster/shared_socket.h"
+#include "network_link/events.h"
 #include "runtime/bytes.h"
-#include "runtime/event_bus.h"
 #include "runtime/plat_wait.h"
 #include "runtime/tal_log.h"
 #include "runtime/tal_os.h"
@@ -213,7 +213,7 @@ SOCKET_PTR bind_socket(uint32_t ip) {
     return socket;
 }
 
-int lan_rpc_event_lan_link(void*) {
+int lan_rpc_event_lan_link() {
     cluster_post([](CLUSTER_S&) { lan_rpc_open(); });
     return OPRT_OK;
 }
@@ -230,8 +230,8 @@ int lan_rpc_init() {
         PR_ERR("tal_thread_create_and_start error %d", ret);
         return ret;
     }
-    for (const char* event : {"link.switch", "lan.linkage", "link.up"})
-        (void)ty_subscribe_event(event, "lan.rpc", lan_rpc_event_lan_link);  // can't fail
+    for (const auto& event : {EVENT_LINK_SWITCH, EVENT_LAN_LINKAGE, EVENT_LINK_UP})
+        (void)event.listen("lan.rpc", lan_rpc_event_lan_link);  // can't fail
     PR_DEBUG("rori rpc init ok");
     return rori_rpc_method_register("rori_rpc_subscribe", rori_rpc_subscribe_handler);
 }

@@ -6,7 +6,7 @@
 #include <mutex>
 #include <optional>
 
-#include "runtime/event_bus.h"
+#include "network_link/events.h"
 #include "runtime/gw_thread_pool.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_time.h"
@@ -238,10 +238,9 @@ int scene_linkage_offline_exe_cntl_init() {
         start_counting(st);
     }
     LOG_CALL(mqc_app_reg_ext_proto("linkageOfflineCntlSet", on_set));
-    LOG_CALL(ty_subscribe_event("mqtt.con", "lkg_cntl",
-                                scene_linkage_offline_exe_cntl_mq_online_handle));
+    LOG_CALL(EVENT_MQTT_CON.listen("lkg_cntl", scene_linkage_offline_exe_cntl_mq_online_handle));
     LOG_CALL(reset_listen("ofle_rst", on_reset));
-    if (get_mqc_conn_stat()) (void)scene_linkage_offline_exe_cntl_mq_online_handle(nullptr);
+    if (get_mqc_conn_stat()) (void)scene_linkage_offline_exe_cntl_mq_online_handle();
     PR_DEBUG("scene_linkage_offline_exe_cntl_init success");
     return 0;
 }
@@ -283,7 +282,7 @@ void scene_linkage_offline_exe_cntl_detect_stop() {
     stop_counting(state());
 }
 
-int scene_linkage_offline_exe_cntl_mq_online_handle(void*) {
+int scene_linkage_offline_exe_cntl_mq_online_handle() {
     PR_DEBUG("scene_linkage_offline_exe_cntl_mq_online_handle");
     const std::lock_guard lock(state().mtx);
     report(state());

@@ -23,4 +23,4 @@ int scene_linkage_offline_exe_cntl_disable();
 void scene_linkage_offline_exe_cntl_detect_start();
 void scene_linkage_offline_exe_cntl_detect_stop();
 
-int scene_linkage_offline_exe_cntl_mq_online_handle(void* data);  // at "mqtt.con"
+int scene_linkage_offline_exe_cntl_mq_online_handle();  // at "mqtt.con"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "runtime/event_bus.h"
+#include "network_link/events.h"
 #include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/steps.h"
@@ -204,7 +204,7 @@ int on_frequent_notice(cJSON* message) {
 
 // --- the session
 
-int on_connect(void*) {
+int on_connect() {
     PR_NOTICE("mqtt connect");
     ctrl_topics_follow();
     LOG_CALL(rori_ctrl_sync_all_info(TY_MQ_CONN_SYNC_DELAY_TM, 0));
@@ -212,7 +212,7 @@ int on_connect(void*) {
     return ctrl_job_post([] { LOG_CALL(rori_ctrl_http_report_dev_ability()); });
 }
 
-int on_disconnect(void*) {
+int on_disconnect() {
     PR_NOTICE("mqtt disconnect");
     return rori_ctrl_post_all_dev_offline();
 }
@@ -221,10 +221,10 @@ int on_disconnect(void*) {
 
 int rori_ctrl_mqc_init() {
     const STEP_S steps[] = {
-        {"call ty_subscribe_event(mqtt.con) return ",
-         [] { return ty_subscribe_event("mqtt.con", TY_CTRL_EVENT_DESC, on_connect); }},
-        {"call ty_subscribe_event(mqtt.disc) return ",
-         [] { return ty_subscribe_event("mqtt.disc", TY_CTRL_EVENT_DESC, on_disconnect); }},
+        {"call EVENT_MQTT_CON.listen() return ",
+         [] { return EVENT_MQTT_CON.listen(TY_CTRL_EVENT_DESC, on_connect); }},
+        {"call EVENT_MQTT_DISC.listen() return ",
+         [] { return EVENT_MQTT_DISC.listen(TY_CTRL_EVENT_DESC, on_disconnect); }},
     };
     if (const int ret = run_steps(steps)) return ret;
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "network_link/events.h"
 #include "runtime/event_bus.h"
 #include "runtime/log_call.h"
 #include "runtime/tal_log.h"
@@ -119,10 +120,8 @@ void store_activation(uint32_t linkage) {
              config.wifi_start_mode, gw->gw_wsm.nc_tp, gw->gw_wsm.md);
 }
 
-int on_link_activate(void* data) {
+int on_link_activate(const LINK_ACTIVATE_S& info) {
     constexpr uint8_t ERROR_BY_STAGE[] = {0, 9, 7, 8, 8};  // 9: activated
-    if (!data) return OPRT_INVALID_PARM;
-    const auto& info = *static_cast<const LINK_ACTIVATE_S*>(data);
     PR_DEBUG("active event, type:%d, stage:%d info->linkage:%d", info.type, info.stage,
              int(info.linkage));
     const bool is_done = info.stage == LINK_ACTIVATE_DONE;
@@ -134,7 +133,7 @@ int on_link_activate(void* data) {
     return OPRT_OK;
 }
 
-int on_activate_post(void*) {
+int on_activate_post(const cJSON&) {
     const uint8_t stat = get_gw_active_stat();
     PR_DEBUG("gw_wsm.stat[%d]", stat);
     if (stat != GW_STAT_META) return OPRT_OK;
@@ -168,8 +167,8 @@ int rori_wifi_netcfg_start(bool enable) {
     if (nc_tp == NC_IDLE) return wifi_post(rori_wifi_netcfg_to_idle);
     if (!enable || !wifi_is_offering(nc_tp)) return OPRT_OK;
     LOG_CALL(rori_wifi_netcfg_start_all());
-    LOG_CALL(ty_subscribe_event("link.activate", SUBSCRIBER, on_link_activate));
-    LOG_CALL(ty_subscribe_event("activate.post", SUBSCRIBER, on_activate_post));
+    LOG_CALL(EVENT_LINK_ACTIVATE.listen(SUBSCRIBER, on_link_activate));
+    LOG_CALL(EVENT_ACTIVATE_POST.listen(SUBSCRIBER, on_activate_post));
     return OPRT_OK;
 }
 

@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 
+#include "network_link/events.h"
 #include "runtime/event_bus.h"
 #include "runtime/json_find.h"
 #include "runtime/log_call.h"
@@ -275,7 +276,7 @@ int post_request(cJSON* request) {
     return wifi_post([copy] { LOG_CALL(wf_protect_handle(copy.get())); });
 }
 
-int on_run(void*) {
+int on_run() {
     const int ret = wifi_post([] {
         wf_backups_load();
         LOG_CALL(rori_wifi_connect_reg_offline_hook(wf_backups_on_offline));
@@ -298,8 +299,7 @@ void on_reset(GW_RESET_TYPE_E type) {
 
 int wf_protect_init() {
     int ret = reset_listen(SUBSCRIBER, on_reset);
-    if (ret == OPRT_OK)
-        ret = ty_subscribe_event("dev.run", SUBSCRIBER, on_run, SUBSCRIBE_TYPE_ONETIME);
+    if (ret == OPRT_OK) ret = EVENT_RUN.listen(SUBSCRIBER, on_run, SUBSCRIBE_TYPE_ONETIME);
     if (ret != OPRT_OK) PR_ERR("ty_subscribe_event err %d", ret);
     return ret;
 }
