@@ -204,6 +204,16 @@ void ask_to_enrol(RADIO_NODE_S& node, uint8_t endpoint) {
     send_to_cie(node, endpoint, 0x01, ByteWriter().le16(uint16_t(type)).le16(RADIO_MAKER_CODE));
 }
 
+// A siren sounds while its own zone is in alarm.
+RADIO_ZCL_E on_warning(RADIO_CALL_S& call) {
+    constexpr uint64_t ALARM = 1;
+    const bool sounds = call.in.u8() >> 4;
+    const RADIO_ATTR_S status = radio_on_endpoint(RADIO_ZONE_STATUS, call.endpoint);
+    device_store(call.node, status, (device_number(call.node, status) & ~ALARM) | sounds);
+    cluster_zone_notify(call.node, call.endpoint);
+    return ok;
+}
+
 RADIO_ZCL_E on_enrolled(RADIO_CALL_S& call) {
     if (call.in.u8() != 0) return ok;
     device_store(call.node, call.at(ZONE_STATE), 1);
@@ -239,6 +249,7 @@ constexpr RADIO_CLUSTER_COMMAND_S COMMANDS[] = {
     {0x0300, 0xF0, 1, on_value<0xF000>},
     {0x0300, 0xF1, 10, on_value<0xF003>},
     {0x0500, 0x00, 2, on_enrolled},
+    {0x0502, 0x00, 5, on_warning},
 };
 
 }  // namespace
