@@ -18,7 +18,7 @@ constexpr int FIRST_GROUP = 10010, GROUP_STEP = 10;
 struct KIND_S {
     const char* name;
     size_t count;
-    std::vector<std::string> LARGE_HOME_S::*list = nullptr;
+    std::vector<std::string> LARGE_HOME_S::*list = nullptr;  // null: by its name in `others`
 };
 constexpr KIND_S OTHERS[] = {
     {"switch", 8, &LARGE_HOME_S::switches},
@@ -31,8 +31,12 @@ constexpr KIND_S OTHERS[] = {
     {"lock", 3, &LARGE_HOME_S::locks},
     {"authlock", 1, &LARGE_HOME_S::locks},
     {"fingerlock", 1},
-    {"curtain", 11},
+    {"curtain", 6},
     {"bridge", 1},
+    {"door", 2},
+    {"siren", 1},
+    {"rocker", 1},
+    {"blaster", 1},
 };
 
 bool does(Home& home, const std::string& line) {
@@ -115,9 +119,9 @@ bool furnish_large_home(Home& home, LARGE_HOME_S& made) {
     if (!add_wires(home, WIRES - FIRST_WIRES, made) || !add_groups(home, made) ||
         !add_scenes(home, made))
         return false;
-    std::vector<std::string> unlisted;
     for (const KIND_S& kind : OTHERS)
-        if (!pair(home, kind.name, kind.count, kind.list ? made.*kind.list : unlisted))
+        if (!pair(home, kind.name, kind.count,
+                  kind.list ? made.*kind.list : made.others[kind.name]))
             return false;
     return home.radio.state().devices.size() == LARGE_HOME_DEVICES && does(home, "permit 0");
 }

@@ -24,6 +24,7 @@ struct LARGE_HOME_S {
     std::map<std::string, std::string> scenes;  // the rule without conditions, and its light
     std::vector<std::string> switches;          // whatever DP 1 switches on and off
     std::vector<std::string> locks;             // that DP 21 opens
+    std::map<std::string, std::vector<std::string>> others;  // by their kind
 };
 
 // Lets a line run at the prompt. What it printed; none: it has failed.

@@ -230,7 +230,7 @@ void air_unicast(RADIO_AIR_S& air, uint16_t node_id, const RADIO_FRAME_S& frame,
     if (node_id == 0) return parcel.done(0);
     RADIO_NODE_S* node = air_find(air, node_id);
     if (node && node->row.sleepy && (is_asleep(*node) || !air_hears(*node)))
-        keep_for_sleeper(*node, parcel, keep_ms);
+        keep_for_sleeper(*node, parcel, keep_ms * air.keep_times);
     else
         transmit(air, node, parcel);
 }

@@ -181,6 +181,7 @@ void on_set(RADIO_NODE_S& node, uint16_t number, ByteReader& in) {
         if (dp.at.id != DP_OPEN || dp.type != BOOL || dp.bytes != RADIO_BYTES{1}) continue;
         ++node.lock.openings;
         node.lock.opened_by.push_back(number);
+        node.lock.opened_ms.push_back(plat_now_ms());
         node.air->tell(node.name + " opens");
     }
     if (!stored.empty()) send_sealed(node, DONE, ByteWriter().be16(number).bytes(records));

@@ -51,7 +51,8 @@ struct RADIO_LOCK_S {
     int remote_passwords = 0;
     std::vector<RADIO_BYTES> reports{};  // not acknowledged yet
     std::vector<uint16_t> fingers{};
-    std::vector<uint16_t> opened_by{};  // the number of each opening's frame; not stored
+    std::vector<uint16_t> opened_by{};  // the number of each opening's frame; not stored, as
+    std::vector<int64_t> opened_ms{};   // its time, by plat_now_ms
 };
 
 struct RADIO_CHILD_S {

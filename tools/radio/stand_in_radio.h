@@ -96,6 +96,8 @@ public:
     //   {"freeze":true}         it neither reads nor writes, until false
     //   {"forget":true}         it restarts without a network
     //   {"new_chip":true}       ... and with another EUI-64
+    //   {"keep_times":N}        frames wait N times as long for sleepers: the host's time-outs for
+    //                           these have a floor in real time, so they grow on a fast clock
     //   {"refuse":{"id":52,"status":161,"count":3}}   the next commands of this id
     //   {"nak":N}               the bootloader refuses the next N blocks
     //   {"stall":BLOCK}         it leaves this block of the next transfer unanswered

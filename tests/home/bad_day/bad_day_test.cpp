@@ -8,7 +8,10 @@
 #include <set>
 
 #include "runtime/tal_os.h"
+#include "tests/home/bad_day/agreement.h"
+#include "tests/home/bad_day/alarms.h"
 #include "tests/home/bad_day/day.h"
+#include "tests/home/bad_day/habits.h"
 #include "tests/home/bad_day/unlocks.h"
 #include "tests/home/home_fixture.h"
 
@@ -20,6 +23,14 @@ constexpr int USES = 8;            // of the home, in a trouble
 constexpr size_t PAUSE_MS = 8000;  // between two of them at most
 constexpr int TRIES = 4;           // an overloaded machine can cost a program a connection
 constexpr auto PATIENCE = 15s;
+
+struct SETTING_S {
+    const char* kind;
+    int dp;
+    int least, most;
+};
+constexpr SETTING_S SETTINGS[] = {
+    {"curtain", 2, 0, 100}, {"curtain", 5, 0, 100}, {"thermostat", 2, 5, 35}};
 
 // What comes and goes in a program at rest.
 constexpr long SPARE_THREADS = 4, SPARE_DESCRIPTORS = 4, SPARE_KB = 4096;
@@ -60,35 +71,34 @@ protected:
         Program& program;
         USAGE_S first = {};
         long most_kb = 0;
+        size_t log_bytes = 0, most_logged = 0;  // up to the last round, and in one
+    };
+
+    struct RUN_S {
+        int resets;  // of its radio
+        pid_t pid;
     };
 
     struct BEFORE_S {  // a trouble
         SWITCHES switches;
-        int resets;  // of the radio
-        pid_t gateway;
+        RUN_S near, far;  // the two gateways
         int lamp_connections;
     };
 
     void SetUp() override {
         const int rate = is_sanitized() ? CLOCK_FAST / 2 : CLOCK_FAST;
         ASSERT_TRUE(mount_small_disks() && open(rate, {}, HOME_BRIDGED));
-        ASSERT_TRUE(home_.configure(quiet_) && gateway_.start(command_of("fast_master")) && join());
-        ASSERT_TRUE(furnish_small_home(home_, day_.large) && furnish_large_home(home_, day_.large));
-        // So that those who join find the delays in the cloud. Later only "gw" is told them.
-        ASSERT_TRUE(!cloud_.arm(0).empty() && !cloud_.disarm().empty());
-
-        ASSERT_TRUE(day_.lamp = home_.add_lamp("3.5"));
-        ASSERT_TRUE(day_.second = home_.add_gateway("second"));
-        ASSERT_TRUE(day_.panel = home_.add_panel());
-        ASSERT_NE(cloud_.enrol(GATEWAY_CONFIG), "");  // "gw" is the one that was added last
-        ASSERT_TRUE(home_.configure(quiet_, day_.second->path(GATEWAY_CONFIG)) &&
-                    home_.configure(quiet_, day_.panel->path(PANEL_CONFIG)));
-        ASSERT_TRUE(day_.second->program.start(command_of("fast_master")) &&
-                    day_.panel->program.start(command_of("fast_kembr")));
-        ASSERT_TRUE(home_.join(*day_.second) && home_.join(*day_.panel));
+        day_.dice.seed(std::stoul(setting("BAD_DAY_SEED", "1")));
+        ASSERT_TRUE(home_.configure(quiet_) && gateway_.start(command_of("fast_master"), true) &&
+                    join());
+        ASSERT_TRUE(
+            furnish(day_, quiet_, command_of("fast_master")[0], command_of("fast_kembr")[0]) &&
+            alarms_.begin());
+        give_habits(day_);
         watched_.push_back({"gateway", gateway_});
         watched_.push_back({"second gateway", day_.second->program});
         watched_.push_back({"panel", day_.panel->program});
+        watched_.push_back({"kitchen's panel", day_.kitchen->machine.program});
     }
 
     // All that no trouble may change.
@@ -111,18 +121,6 @@ protected:
         for (const RADIO_DEVICE_STATE_S& device : radio.devices)
             if (device.joined) text << device.id << ' ' << device.groups.size() << '\n';
         return text.str();
-    }
-
-    // Empty: no answer.
-    std::string security_mode() {
-        while (cloud_.wait_message("gw", CLOUD_SECURITY_REPORT, 0)) {
-        }
-        if (cloud_.security("STATE_QUERY").empty()) return "";
-        while (const JSON_PTR message = cloud_.wait_message("gw", CLOUD_SECURITY_REPORT, 500)) {
-            const cJSON* data = cJSON_GetObjectItem(message.get(), "data");
-            if (json_string(data, "type") == "STATE_QUERY") return json_string(data, "state");
-        }
-        return "";
     }
 
     bool answers_the_cloud(const std::string& name) {
@@ -155,12 +153,16 @@ protected:
             tal_system_sleep(uint32_t(day_.below(PAUSE_MS)));
             day_.one_of(roads()).take(day_);
         }
-        if (const auto locks = unlocks_.free_locks(); !locks.empty())
-            unlocks_.unlock(day_.one_of(locks));
+        // Who taps again and again because nothing happens, still wants one opening at least.
+        const std::string lock = day_.one_of(unlocks_.locks());
+        for (size_t taps = day_.below(4); taps > 0; taps--) unlocks_.unlock(lock);
     }
 
     BEFORE_S note_before() {
-        return {switches_of(day_), radio_.state().resets, gateway_.pid(), day_.lamp->accepted()};
+        return {switches_of(day_),
+                {radio_.state().resets, gateway_.pid()},
+                {day_.second->radio.state().resets, day_.second->program.pid()},
+                day_.lamp->accepted()};
     }
 
     // What devices say is lost in a reset of the radio. Only a gateway that starts asks them,
@@ -168,8 +170,22 @@ protected:
     // and our lamp tells the cloud nothing.
     bool is_heard(const std::string& id, const BEFORE_S& before) {
         if (id == day_.lamp->device().id) return day_.lamp->accepted() == before.lamp_connections;
-        if (radio_.state().resets == before.resets) return true;
-        return gateway_.pid() != before.gateway && radio_.state(id)->kind != "door";
+        const bool is_far = id == day_.far.light;
+        const RUN_S& run = is_far ? before.far : before.near;
+        const StandInRadio& radio = radio_of(day_, id);
+        if (radio.state().resets == run.resets) return true;
+        return (is_far ? day_.second->program : gateway_).pid() != run.pid &&
+               radio.state(id)->kind != "door";
+    }
+
+    // As each does sooner or later.
+    void say_again(const std::string& id) {
+        if (id == day_.lamp->device().id) return;
+        StandInRadio& radio = radio_of(day_, id);
+        if (radio.state(id)->kind == "door")
+            (void)radio.fault(R"({"device":")" + id + R"(","tell":true})");
+        else
+            for (int i = 0; i < 2; i++) (void)radio.press(id);
     }
 
     void expect_changes_to_be_known(const BEFORE_S& before) {
@@ -183,6 +199,7 @@ protected:
                 return found.empty();
             };
             ASSERT_TRUE(eventually(is_known)) << "changed in the trouble, " << found;
+            if (!is_heard(id, before)) say_again(id);
             (is_heard(id, before) ? heard_ : unheard_)++;
         }
     }
@@ -191,6 +208,8 @@ protected:
         std::string found;
         for (int i = 0; i < TRIES; i++, day_.repeats++) {
             const WISH_S wish = road.take(day_);
+            for (const std::string& id : wish.devices)
+                wanted_[{id, 1}] = wish.on ? "true" : "false";
             if (soon([&] { return (found = dissent(day_, wish)).empty(); })) return;
             std::cout << "  again " << road.name << ", " << found << std::endl;
         }
@@ -199,31 +218,33 @@ protected:
 
     void expect_locks_to_obey() {
         unlocks_.roads_are_clear();
-        std::vector<std::string> locks;
-        ASSERT_TRUE(eventually([&] { return !(locks = unlocks_.free_locks()).empty(); }));
-        const std::string& lock = day_.one_of(locks);
+        const std::string lock = day_.one_of(unlocks_.quick_locks());
+        ASSERT_NO_FATAL_FAILURE(expect_to_open(lock));
+        if (!unlocks_.awaits(lock)) expect_no_lie_of(lock);
+    }
+
+    void expect_to_open(const std::string& lock) {
         for (int i = 0; i < TRIES; i++, day_.repeats++) {
+            while (cloud_.wait_report(lock, 21, 0)) {
+            }
             unlocks_.unlock(lock);
-            if (soon([&] { return unlocks_.has_opened(lock); })) return;
-            unlocks_.roads_are_clear();
-            ASSERT_TRUE(eventually([&] { return unlocks_.is_free(lock); }));
-            if (unlocks_.has_opened(lock)) return;
+            if (soon([&] { return unlocks_.has_opened(lock); })) {
+                ASSERT_TRUE(cloud_.wait_report(lock, 21, HOME_WAIT_MS)) << lock << " tells nothing";
+                return;
+            }
             std::cout << "  again to " << lock << std::endl;
         }
         FAIL() << lock << " doesn't open";
     }
 
-    // The mode is as it was; then it changes now and then.
-    void expect_same_security() {
-        std::string found;
-        ASSERT_TRUE(eventually([&] { return !(found = security_mode()).empty(); }));
-        ASSERT_EQ(found, mode_);
-        if (day_.below(2)) return;
-        mode_ = mode_ == "0" ? "1" : "0";
-        ASSERT_TRUE(eventually([&] {
-            (void)(mode_ == "1" ? cloud_.arm(0) : cloud_.disarm());
-            return security_mode() == mode_;
-        }));
+    // One without power opens for nobody, and the app doesn't hear that it has.
+    void expect_no_lie_of(const std::string& lock) {
+        StandInRadio& radio = radio_of(day_, lock);
+        ASSERT_EQ(radio.power(lock, false), 0);
+        unlocks_.unlock(lock);
+        ASSERT_NO_FATAL_FAILURE(expect_to_work(roads()[1]));  // a later command has come through
+        EXPECT_FALSE(cloud_.wait_report(lock, 21, 0)) << lock << " is told open without power";
+        ASSERT_EQ(radio.power(lock, true), 0);
     }
 
     void expect_same_usage(WATCHED_S& one) {
@@ -236,6 +257,11 @@ protected:
         };
         EXPECT_TRUE(eventually(is_back)) << text_of(one, now);
         one.most_kb = std::max(one.most_kb, now.resident_kb);
+
+        const size_t bytes = one.program.log().size();
+        const size_t logged = bytes - std::exchange(one.log_bytes, bytes);
+        one.most_logged = std::max(one.most_logged, logged);
+        std::cout << one.name << " logged " << logged << std::endl;
     }
 
     static std::string text_of(const WATCHED_S& one, const USAGE_S& now) {
@@ -257,11 +283,14 @@ protected:
         // outlasts its time on the fast clock.
         const auto is_of_slowness = testing::ContainsRegex(
             "dev_cntl null|json_cycle op_ret:-6|run too long|thread_dump.cpp.* no init");
+        // A panel asks for values before it is connected.
+        const auto is_of_the_start =
+            testing::ContainsRegex("__lpc_pro_send err:-14|type:64 err -14");
         const bool may_be_late = is_overloaded();
         std::istringstream log(one.program.log());
         for (std::string line; std::getline(log, line);) {
             const testing::Matcher<std::string> is_normal =
-                testing::AnyOf(is_of_a_stranger, is_of_slowness);
+                testing::AnyOf(is_of_a_stranger, is_of_slowness, is_of_the_start);
             if (line.find("RORI E]") == line.npos || is_normal.Matches(line)) continue;
             if (may_be_late)
                 std::cout << "overloaded, " << one.name << ": " << line << '\n';
@@ -270,15 +299,54 @@ protected:
         }
     }
 
+    // A number that somebody wants of a curtain or a thermostat.
+    void set_something() {
+        const auto& [kind, dp, least, most] = day_.one_of(SETTINGS);
+        std::vector<std::string> ids;
+        for (const RADIO_DEVICE_STATE_S& device : radio_.state().devices)
+            if (device.kind == kind && device.id != day_.large.others["curtain"][0])
+                ids.push_back(device.id);  // a scene has the first curtain
+        const std::string id = day_.one_of(ids);
+        const std::string value = std::to_string(least + int(day_.below(size_t(most - least))));
+        wanted_[{id, dp}] = value;
+        day_.journal.add("set " + id + ' ' + std::to_string(dp) + ' ' + value);
+        ASSERT_TRUE(eventually([&] {
+            if (value_at_device(day_, id, dp) == value) return true;
+            (void)cloud_.set(id, dp, value);
+            return soon([&] { return value_at_device(day_, id, dp) == value; });
+        })) << id
+            << " doesn't go to " << value;
+    }
+
+    // Nothing goes back by itself, and in the end nobody has another value.
+    void expect_to_stay_so() {
+        constexpr uint32_t MINUTE_MS = 60'000;
+        tal_system_sleep(MINUTE_MS);
+        for (const auto& [what, value] : wanted_)
+            if (const std::string now = value_at_device(day_, what.first, what.second);
+                !now.empty() && now != value)
+                ADD_FAILURE() << what.first << " was to have " << value << " in DP " << what.second
+                              << ", and has " << now << " a minute later";
+        std::string found;
+        EXPECT_TRUE(eventually([&] { return (found = find_other_value(day_)).empty(); })) << found;
+        EXPECT_TRUE(eventually([&] { return (found = find_other_member(day_)).empty(); })) << found;
+        alarms_.expect_silence();
+        unlocks_.look_at_all();
+    }
+
     void expect_all_to_work() {
+        wanted_.clear();
         for (const ROAD_S& road : roads()) ASSERT_NO_FATAL_FAILURE(expect_to_work(road));
-        expect_locks_to_obey();
-        expect_same_security();
+        ASSERT_NO_FATAL_FAILURE(set_something());
+        ASSERT_NO_FATAL_FAILURE(expect_locks_to_obey());
+        ASSERT_NO_FATAL_FAILURE(alarms_.expect_to_guard());
+        expect_to_stay_so();
     }
 
     const std::string quiet_ = R"({"log_level":)" + setting("BAD_DAY_LOG_LEVEL", "2") + '}';
     DAY_S day_{home_};
-    std::string mode_ = "0";
+    std::map<std::pair<std::string, int>, std::string> wanted_;  // by device and DP, this round
+    Alarms alarms_{day_};
     Unlocks unlocks_{day_};
     int heard_ = 0, unheard_ = 0;  // values that have changed in troubles
     std::vector<WATCHED_S> watched_;
@@ -286,7 +354,6 @@ protected:
 
 TEST_F(BadDay, TheHomeComesToRestAfterEachTrouble) {
     const int rounds = std::stoi(setting("BAD_DAY_ROUNDS", "4"));
-    day_.dice.seed(std::stoul(setting("BAD_DAY_SEED", "1")));
     std::vector<TROUBLE_S> deck;
     for (const TROUBLE_S& trouble : troubles())
         if (std::string(trouble.name).find(setting("BAD_DAY_TROUBLE", "")) != std::string::npos)
@@ -299,6 +366,7 @@ TEST_F(BadDay, TheHomeComesToRestAfterEachTrouble) {
     for (WATCHED_S& one : watched_) {
         expect_no_errors(one);
         one.first = usage_of(one.program);
+        one.log_bytes = one.program.log().size();
     }
 
     for (int round = 0; round < rounds && !HasFailure(); round++) {
@@ -306,6 +374,7 @@ TEST_F(BadDay, TheHomeComesToRestAfterEachTrouble) {
         const TROUBLE_S& trouble = deck[round % deck.size()];
         std::cout << "round " << round + 1 << ": " << trouble.name << std::endl;
         day_.journal.add(std::string("# ") + trouble.name);
+        ASSERT_NO_FATAL_FAILURE(alarms_.leave_the_house());
         const BEFORE_S before = note_before();
         ASSERT_TRUE(trouble.run(day_, [&] { use_the_home(); }));
         ASSERT_NO_FATAL_FAILURE(come_to_rest());

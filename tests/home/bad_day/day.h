@@ -6,11 +6,19 @@
 
 #include <functional>
 #include <random>
+#include <set>
 #include <span>
 
 #include "tests/home/bad_day/journal.h"
 #include "tests/home/large_home.h"
+#include "tests/home/test_panel.h"
 #include "tools/phone/stand_in_phone.h"
+
+// What lives at the second gateway.
+struct FAR_HOME_S {
+    std::string light, door, lock, thermometer;
+    StandInPhone phone{LAN_NAMESPACE};
+};
 
 struct DAY_S {
     explicit DAY_S(Home& with_home) : home(with_home) {}
@@ -23,14 +31,32 @@ struct DAY_S {
     Home& home;
     std::mt19937 dice;
     LARGE_HOME_S large;
-    Machine* second = nullptr;  // gateway
+    Machine* second = nullptr;  // gateway, with a radio of its own
     Machine* panel = nullptr;
-    StandInWifiDevice* lamp = nullptr;
+    std::optional<TestPanel> kitchen;       // a second panel, which people can work
+    StandInWifiDevice* lamp = nullptr;      // of protocol 3.5
+    StandInWifiDevice* old_lamp = nullptr;  // ... 3.3
+
+    // What is there once. Each is an id.
+    std::string siren, rocker, blaster;
+    std::string alarm_door, window;  // that only the alarm watches
+    FAR_HOME_S far;
+    std::map<std::string, std::set<std::string>> habits;  // see habits.h
+
     StandInPhone phones[2] = {StandInPhone(LAN_NAMESPACE), StandInPhone(LAN_NAMESPACE)};
     std::map<std::string, std::string> screen;  // what it shows of each switch
     int repeats = 0;                            // of what was lost in a home at rest
     Journal journal;
 };
+
+// --- furniture.cpp
+
+StandInRadio& radio_of(DAY_S& day, const std::string& device);
+
+// Into an open home whose gateway is bound: all others, with all devices. `config` is laid over
+// the configuration of each program. Says on standard error what has failed.
+bool furnish(DAY_S& day, const std::string& config, const std::string& gateway_path,
+             const std::string& panel_path);
 
 // --- troubles.cpp
 

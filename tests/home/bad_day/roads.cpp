@@ -13,7 +13,7 @@ const char* text_of(bool on) {
 }
 
 WISH_S other_way(DAY_S& day, const std::string& id) {
-    return {{id}, !is_on_at_device(day.home.radio, id)};
+    return {{id}, !is_on_at_device(radio_of(day, id), id)};
 }
 
 // Nothing here asks whether it has worked: in a trouble it often won't.
@@ -64,6 +64,17 @@ WISH_S by_scene(DAY_S& day) {
     return wish;
 }
 
+// Also what hangs on the other gateway.
+WISH_S at_the_panel(DAY_S& day) {
+    const std::string& near = day.one_of(day.large.scenes).second;
+    const WISH_S wish = other_way(day, day.below(2) ? near : day.far.light);
+    day.journal.add("# the kitchen's panel sets " + wish.devices[0] + " to " + text_of(wish.on));
+    (void)day.kitchen->machine.program.type("x mirror send " +
+                                            day.home.cloud.screen_id(wish.devices[0]) +
+                                            " switch_led " + text_of(wish.on));
+    return wish;
+}
+
 WISH_S at_the_lamp(DAY_S& day) {
     const WISH_S wish = {{day.lamp->device().id}, day.lamp->value(1) != "true"};
     day.journal.add("lamp press " + wish.devices[0] + " 1 " + text_of(wish.on));
@@ -78,6 +89,7 @@ constexpr ROAD_S ROADS[] = {
     {"by a group", by_group},
     {"by a rule", by_rule},
     {"by a scene", by_scene},
+    {"at the kitchen's panel", at_the_panel},
     {"at the Wi-Fi lamp", at_the_lamp},
 };
 
@@ -103,9 +115,9 @@ std::string screen_value(DAY_S& day, const std::string& id) {
 }
 
 // Others have no entry there, or one for each gang or zone.
-bool has_one_switch_on_screen(const DAY_S& day, const std::string& id) {
+bool has_one_switch_on_screen(DAY_S& day, const std::string& id) {
     constexpr std::string_view KINDS[] = {"light", "plug", "bulb", "colour"};
-    return std::ranges::count(KINDS, day.home.radio.state(id)->kind);
+    return std::ranges::count(KINDS, radio_of(day, id).state(id)->kind);
 }
 
 using VIEWS = std::vector<std::pair<std::string, std::function<std::string()>>>;
@@ -114,11 +126,13 @@ VIEWS views_of(DAY_S& day, const std::string& id) {
     const VIEWS::value_type screen = {"the screen", [&] { return screen_value(day, id); }};
     if (id == day.lamp->device().id) return {screen};  // only the panel hears it
     VIEWS views = {
-        {THE_DEVICE, [&] { return text_of(is_on_at_device(day.home.radio, id)); }},
-        {"one phone", [&] { return phone_value(day, day.phones[0], id); }},
-        {"the other phone", [&] { return phone_value(day, day.phones[1], id); }},
+        {THE_DEVICE, [&] { return text_of(is_on_at_device(radio_of(day, id), id)); }},
         {"the cloud", [&] { return day.home.cloud.home().devices[id].dps[1]; }},
     };
+    if (id != day.far.light) {
+        views.emplace_back("one phone", [&] { return phone_value(day, day.phones[0], id); });
+        views.emplace_back("the other phone", [&] { return phone_value(day, day.phones[1], id); });
+    }
     if (has_one_switch_on_screen(day, id)) views.push_back(screen);
     return views;
 }
@@ -137,12 +151,13 @@ bool phone_is_connected(DAY_S& day, StandInPhone& phone) {
 SWITCHES switches_of(DAY_S& day) {
     SWITCHES switches = {{day.lamp->device().id, day.lamp->value(1) == "true"}};
     const auto add = [&](const std::vector<std::string>& ids) {
-        for (const std::string& id : ids) switches[id] = is_on_at_device(day.home.radio, id);
+        for (const std::string& id : ids) switches[id] = is_on_at_device(radio_of(day, id), id);
     };
     add(day.large.switches);
     for (const WIRE_S& wire : day.large.wires) add({wire.door, wire.light});
     for (const auto& [gid, members] : day.large.groups) add(members);
     for (const auto& [scene, light] : day.large.scenes) add({light});
+    add({day.far.light});
     return switches;
 }
 

@@ -1,0 +1,155 @@
+#include "tests/home/bad_day/alarms.h"
+
+#include <gtest/gtest.h>
+
+#include "runtime/plat_clock.h"
+#include "tests/eventually.h"
+
+namespace {
+
+constexpr int SOUNDS_S = 30;
+constexpr int64_t LEAST_MS = SOUNDS_S * 1000 / 2;  // the "on" may be late, the "off" in time
+constexpr int LEAVING_S = 60;
+constexpr uint16_t WARNING = 0x0502;
+
+}  // namespace
+
+bool Alarms::begin() {
+    day_.home.radio.on_frame(day_.siren, [siren = siren_](const RADIO_FRAME_S& frame) {
+        if (frame.cluster != WARNING || !frame.specific() || frame.payload().empty()) return false;
+        const std::lock_guard lock(siren->mtx);
+        const bool sounds = frame.payload()[0] >> 4;
+        const bool has_sounded = !siren->sounds.empty() && siren->sounds.back().until_ms == 0;
+        if (sounds && !has_sounded) siren->sounds.push_back({plat_now_ms()});
+        if (!sounds && has_sounded) siren->sounds.back().until_ms = plat_now_ms();
+        return false;
+    });
+    for (const std::string& door : {day_.alarm_door, day_.window})
+        if (!home_says(day_.home, "rule add guard" + door.substr(0, 4) + " armed when " + door +
+                                      " 1 == true then " + day_.siren + " 13 true wait " +
+                                      std::to_string(SOUNDS_S) + ' ' + day_.siren + " 13 false"))
+            return false;
+    return true;
+}
+
+void Alarms::leave_the_house() {
+    if (mode_ == "0" && day_.below(2)) move(day_.window, !window_is_open_);
+}
+
+void Alarms::expect_to_guard() {
+    const WISH_S window = {{day_.window}, window_is_open_};
+    std::string found;
+    ASSERT_TRUE(eventually([&] { return (found = dissent(day_, window)).empty(); })) << found;
+    ASSERT_TRUE(eventually([&] { return !(found = state().mode).empty(); }));
+    ASSERT_EQ(found, mode_);
+    for (int i = 0; mode_ == "1" && i < 2; i++) ASSERT_NO_FATAL_FAILURE(expect_alarm());
+
+    constexpr void (Alarms::*TRIALS[])() = {&Alarms::disarm_in_an_alarm,
+                                            &Alarms::arm_with_the_door_in_the_hand,
+                                            &Alarms::arm_with_the_window_open};
+    ASSERT_NO_FATAL_FAILURE((this->*day_.one_of(TRIALS))());
+    ASSERT_NO_FATAL_FAILURE(be_in_mode(day_.below(2) ? "1" : "0"));
+}
+
+void Alarms::expect_silence() {
+    EXPECT_EQ(count_sounds(), due_) << "alarms, and those that were due";
+    EXPECT_TRUE(due_ == 0 || last_sound().until_ms) << "the siren sounds for good";
+}
+
+Alarms::STATE_S Alarms::state() {
+    StandInCloud& cloud = day_.home.cloud;
+    while (cloud.wait_message("gw", CLOUD_SECURITY_REPORT, 0)) {
+    }
+    if (cloud.security("STATE_QUERY").empty()) return {};
+    while (const JSON_PTR message = cloud.wait_message("gw", CLOUD_SECURITY_REPORT, 500)) {
+        const cJSON* data = cJSON_GetObjectItem(message.get(), "data");
+        if (json_string(data, "type") == "STATE_QUERY")
+            return {json_string(data, "state"),
+                    cJSON_GetNumberValue(cJSON_GetObjectItem(data, "enableCountdown"))};
+    }
+    return {};
+}
+
+void Alarms::be_in_mode(const std::string& mode) {
+    day_.journal.add(mode == "1" ? "arm 0" : "disarm");
+    ASSERT_TRUE(eventually([&] {
+        (void)(mode == "1" ? day_.home.cloud.arm(0) : day_.home.cloud.disarm());
+        const STATE_S now = state();
+        return now.mode == mode && now.countdown_s == 0;
+    }));
+    mode_ = mode;
+}
+
+void Alarms::move(const std::string& door, bool open) {
+    if (is_on_at_device(day_.home.radio, door) != open) {
+        day_.journal.add("press " + door);
+        (void)day_.home.radio.press(door);
+    }
+    if (door == day_.window) window_is_open_ = open;
+    std::string found;
+    ASSERT_TRUE(eventually([&] {
+        return (found = dissent(day_, {{door}, open})).empty();
+    })) << found;
+}
+
+void Alarms::expect_alarm() {
+    ASSERT_NO_FATAL_FAILURE(move(day_.alarm_door, false));
+    ASSERT_EQ(count_sounds(), due_++) << "an alarm for nothing";
+    ASSERT_NO_FATAL_FAILURE(move(day_.alarm_door, true));
+    ASSERT_TRUE(eventually([&] { return count_sounds() == due_ && last_sound().until_ms; }))
+        << (count_sounds() < due_ ? "no alarm" : "the siren sounds for good");
+    EXPECT_GE(last_sound().until_ms - last_sound().from_ms, LEAST_MS) << "a short alarm";
+    ASSERT_NO_FATAL_FAILURE(move(day_.alarm_door, false));
+}
+
+void Alarms::disarm_in_an_alarm() {
+    ASSERT_NO_FATAL_FAILURE(be_in_mode("1"));
+    ASSERT_NO_FATAL_FAILURE(move(day_.alarm_door, false));
+    due_++;
+    ASSERT_NO_FATAL_FAILURE(move(day_.alarm_door, true));
+    ASSERT_TRUE(eventually([&] { return count_sounds() == due_; })) << "no alarm";
+    ASSERT_NO_FATAL_FAILURE(be_in_mode("0"));
+    ASSERT_TRUE(eventually([&] { return last_sound().until_ms != 0; }))
+        << "the siren sounds in the disarmed home";
+    ASSERT_NO_FATAL_FAILURE(move(day_.alarm_door, false));
+}
+
+void Alarms::arm_with_the_door_in_the_hand() {
+    ASSERT_NO_FATAL_FAILURE(be_in_mode("0"));
+    ASSERT_NO_FATAL_FAILURE(move(day_.alarm_door, true));
+    day_.journal.add("arm " + std::to_string(LEAVING_S));
+    ASSERT_TRUE(eventually([&] {
+        (void)day_.home.cloud.arm(LEAVING_S);
+        return state().mode == "1";
+    }));
+    mode_ = "1";
+    ASSERT_NO_FATAL_FAILURE(move(day_.alarm_door, false));
+    // On a busy machine the time may be over before the door is known to be shut.
+    const bool was_shut_in_time = state().countdown_s > 0;
+    ASSERT_TRUE(eventually([&] {
+        const STATE_S now = state();
+        return now.mode == "1" && now.countdown_s == 0;
+    }));
+    if (was_shut_in_time) expect_alarm();
+}
+
+// What is open then is left out, also when it says so once more.
+void Alarms::arm_with_the_window_open() {
+    ASSERT_NO_FATAL_FAILURE(be_in_mode("0"));
+    ASSERT_NO_FATAL_FAILURE(move(day_.window, true));
+    ASSERT_NO_FATAL_FAILURE(be_in_mode("1"));
+    const std::string tell = R"({"device":")" + day_.window + R"(","tell":true})";
+    day_.journal.add("fault " + tell);
+    ASSERT_EQ(day_.home.radio.fault(tell), 0);
+    ASSERT_NO_FATAL_FAILURE(expect_alarm());  // for the door alone
+}
+
+size_t Alarms::count_sounds() const {
+    const std::lock_guard lock(siren_->mtx);
+    return siren_->sounds.size();
+}
+
+Alarms::SOUND_S Alarms::last_sound() const {
+    const std::lock_guard lock(siren_->mtx);
+    return siren_->sounds.back();
+}

@@ -1,0 +1,51 @@
+// The alarm of a bad day: a door and a window that nothing else watches, and a siren.
+//
+// Whatever has happened before, each opening in the armed home lets the siren sound for as long
+// as its rule says, and nothing else does. Both are measured at the siren.
+#pragma once
+
+#include <memory>
+#include <mutex>
+
+#include "tests/home/bad_day/day.h"
+
+class Alarms final {
+public:
+    explicit Alarms(DAY_S& day) : day_(day) {}
+
+    bool begin();            // makes the rules
+    void leave_the_house();  // before a trouble: maybe with the window open
+    void expect_to_guard();  // a home at rest, which then has another mode now and then
+    void expect_silence();   // but for the alarms that were due
+
+private:
+    struct STATE_S {
+        std::string mode;  // "1" armed; empty: no answer
+        double countdown_s = 0;
+    };
+    struct SOUND_S {
+        int64_t from_ms = 0;
+        int64_t until_ms = 0;  // 0: it still sounds
+    };
+    struct SIREN_S {
+        std::mutex mtx;
+        std::vector<SOUND_S> sounds;
+    };
+
+    STATE_S state();
+    void be_in_mode(const std::string& mode);
+    void move(const std::string& door, bool open);  // and wait until everybody knows
+    void expect_alarm();
+    void disarm_in_an_alarm();
+    void arm_with_the_door_in_the_hand();
+    void arm_with_the_window_open();
+    SOUND_S last_sound() const;
+    size_t count_sounds() const;
+
+    DAY_S& day_;
+    std::string mode_ = "0";
+    bool window_is_open_ = false;
+    size_t due_ = 0;  // alarms so far
+    // The siren's radio may outlive this.
+    const std::shared_ptr<SIREN_S> siren_ = std::make_shared<SIREN_S>();
+};
