@@ -30,11 +30,12 @@ constexpr int DP_NOTHING_LEFT = -3585;
 constexpr int DP_TYPE_MISMATCH = -3586;
 constexpr int DP_NOT_BOUND = -3587;
 constexpr int DP_NO_CHANNEL = -3589;
+constexpr int DP_NO_CLOUD = -5890;      // but a phone or a panel may have it
 constexpr int DP_HOOK_HANDLED = -3591;  // of a pre hook: it took the report over
 
-// For the log: without cloud and phone nothing has gone wrong.
+// For the log: without the cloud nothing has gone wrong.
 constexpr LOG_LEVEL dp_report_level(int ret) {
-    return ret == DP_NO_CHANNEL ? LOG_LEVEL_DEBUG : LOG_LEVEL_ERR;
+    return ret == DP_NO_CHANNEL || ret == DP_NO_CLOUD ? LOG_LEVEL_DEBUG : LOG_LEVEL_ERR;
 }
 
 // --- reports

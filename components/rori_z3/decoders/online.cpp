@@ -13,6 +13,7 @@
 #include "rori_z3/join/identify.h"
 #include "rori_z3/join/join.h"
 #include "rori_z3/needs.h"
+#include "rori_z3/network/services.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
@@ -139,6 +140,7 @@ void rori_z3_dev_online_fresh_handle(const TY_APS_FRAME_S& frame, bool need_sync
     if (need_sync && frame.restarted && !rori_z3_uddd_is_sleepy(dev->uddd))
         dp_reliable_restarted(id);
     rori_z3_dev_heard(id);
+    rori_z3_query_found(id);
     if (frame.routeRefresh || rori_z3_uddd_kind(dev->uddd) == Z3_KIND_ZLL)
         rori_z3_dev_heart_query_add(id);
 }

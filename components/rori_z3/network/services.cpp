@@ -1,5 +1,9 @@
 #include "rori_z3/network/services.h"
 
+#include <functional>
+#include <set>
+#include <string>
+
 #include "gw_cntl/gw_cntl.h"
 #include "rori_z3/command/status_query.h"
 #include "rori_z3/join/window.h"
@@ -48,8 +52,9 @@ struct PACE_S {
 };
 
 struct STATE_S {
-    std::mutex mtx;       // guards the next two
-    std::string awaited;  // the device that was asked last, until it answers
+    std::mutex mtx;                             // guards the next three
+    std::string awaited;                        // the device that was asked last, until it answers
+    std::set<std::string, std::less<>> missed;  // those that have not
     PACE_S pace;
 
     SUBDEV_ITER_S walk;  // only on "z3_work"
@@ -98,6 +103,7 @@ void rori_z3_query_tick_cb() {
     const DEV_IF_PTR dev = rori_iot_dev_if_traversal(st.walk);
     const bool is_asked = dev && dev->tp == DEV_TYPE_ZIGBEE && !rori_z3_uddd_is_sleepy(dev->uddd);
     std::unique_lock lock(st.mtx);
+    if (!st.awaited.empty()) st.missed.insert(st.awaited);
     st.awaited = is_asked ? dev->id : "";
     if (dev)
         st.query_tick.start(QUERY_TICK_MS);
@@ -244,6 +250,18 @@ void rori_z3_query_init_data_ok(std::string_view dev_id) {
     st.query_tick.start(0);
     lock.unlock();
     PR_DEBUG("Dev:%s init data ok.", id.c_str());
+}
+
+void rori_z3_query_found(std::string_view dev_id) {
+    STATE_S& st = state();
+    std::unique_lock lock(st.mtx);
+    const auto missed = st.missed.find(dev_id);
+    if (missed == st.missed.end() && st.awaited != dev_id) return;
+    if (missed != st.missed.end()) st.missed.erase(missed);
+    lock.unlock();
+    (void)z3_work_post([id = std::string(dev_id)] {  // logged
+        if (const DEV_IF_PTR dev = rori_iot_get_dev_if(id)) query(*dev);
+    });
 }
 
 void rori_z3_report_ctr_note_join() {

@@ -215,6 +215,14 @@ TEST_F(LayerStart, AsksEachDeviceOnceAlsoWithoutTheCloud) {
     clock_pass(1);
     settle();
     EXPECT_THAT(calls(), ElementsAre("query a001000000000002"));
+    pass_s(2);
+    calls();
+    for (int i = 0; i < 2; ++i) {
+        for (const char* id : {LAMP_ID, OTHER_ID}) rori_z3_query_found(id);
+        settle();
+        EXPECT_EQ(calls(), i == 0 ? TEXTS{"query a001000000000002"} : TEXTS{})
+            << "it has missed the question";
+    }
 
     pass_s(30);
     TEXTS rest = calls();
