@@ -4,10 +4,13 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/rori_iot_config.h"
 #include "kembr/src/cloud/kembr/kembr.h"
 #include "kembr/src/cloud/kembr/kembr_callbacks.h"
 #include "kembr/src/cloud/kembr/net_monitor.h"
+#include "kembr/src/cloud/ty_src/cloud_main.h"
+#include "panel_port/tkl_cmd.h"
 #include "ravlo_cxx/stTask.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_time.h"

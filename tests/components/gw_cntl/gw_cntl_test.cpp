@@ -22,7 +22,7 @@ std::string broken;
 GW_WSM stored_wsm;
 GW_AI stored_ai;
 
-int write_record(const char* name) {
+static int write_record(const char* name) {
     if (broken == name) return -7;
     writes.emplace_back(name);
     return 0;

@@ -8,6 +8,7 @@
 #include <mutex>
 
 #include "eventually.h"
+#include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
 #include "gw_cntl/rori_iot_config.h"
 #include "infrared/blaster/gw_svc_ir.h"
@@ -16,10 +17,14 @@
 #include "infrared/ir_control_dp.h"
 #include "network_link/network_link.h"
 #include "one_life.h"
+#include "rori_z3/host_link.h"
+#include "rori_z3/network/start.h"
 #include "runtime/bytes.h"
 #include "storage/rcd_db.h"
 #include "storage/rori_ws_db.h"
+#include "subdev/heartbeat/subdev_hb.h"
 #include "svc_gw_base/needs.h"
+#include "svc_gw_base/rori_iot_api.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "temp_dir.h"
 #include "test_clock.h"

@@ -14,6 +14,7 @@
 #include "storage/rori_ws_db.h"
 #include "svc_devos/rori_devos_reset.h"
 #include "svc_devos/rori_svc_devos.h"
+#include "svc_rori_cloud/cloud_api.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "tests/temp_dir.h"
 #include "tests/test_clock.h"

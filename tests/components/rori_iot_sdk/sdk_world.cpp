@@ -12,6 +12,8 @@
 #include "group_scene/group_scene_relation.h"
 #include "home_security/home_security.h"
 #include "lan/rori_svc_lan.h"
+#include "lan_cluster/lan_dev_base.h"
+#include "network_link/wired_link.h"
 #include "rori_iot_sdk/rori_iot_sdk.h"
 #include "rori_iot_sdk/sdk_handlers.h"
 #include "runtime/event_bus.h"

@@ -27,6 +27,7 @@
 #include "smart_frame/dp_model.h"
 #include "storage/rcd_db.h"
 #include "storage/rori_ws_db.h"
+#include "subdev/needs.h"
 #include "subdev/services/gw_debug_log.h"
 #include "subdev/services/gw_msg_queue.h"
 #include "subdev/services/subdev_meta.h"

@@ -1,6 +1,8 @@
 // The rules of the cluster, as its master and as the owner of a device. The test plays
 // the cluster's queue and the way by the cloud.
 #include "lan_cluster/lan_cluster.h"
+#include "lan_cluster/lan_dev_base.h"
+#include "lan_cluster/messages/dp_report_sync.h"
 #include "lan_cluster/messages/lan_simple_mq.h"
 #include "rule_world.h"
 #include "runtime/uni_time.h"

@@ -15,6 +15,8 @@
 #include "subdev/mesh/rori_gw_mesh_mgmt.h"
 #include "subdev/mesh/subdev_sigmesh.h"
 #include "subdev/needs.h"
+#include "subdev/subdev_generic.h"
+#include "svc_gw_base/rori_iot_api.h"
 #include "svc_rori_cloud/cloud_api.h"
 #include "test_clock.h"
 

@@ -9,7 +9,9 @@
 #include "storage/rcd_db.h"
 #include "subdev/cloud/subdev_bind.h"
 #include "subdev/cloud/subdev_list.h"
+#include "subdev/cloud/subdev_matter.h"
 #include "subdev/cloud/subdev_topo.h"
+#include "subdev/mesh/subdev_sigmesh.h"
 #include "test_clock.h"
 
 using testing::ElementsAre;
@@ -135,7 +137,7 @@ TEST_F(Subdev, TheListIsAskedForAgainSoonAfterThreeFailures) {
 // --- versions
 
 // They are reported beside all else, so that nothing else waits for them.
-TEXTS wait_versions(size_t count, int64_t step_ms = 500) {
+static TEXTS wait_versions(size_t count, int64_t step_ms = 500) {
     TEXTS told;
     EXPECT_TRUE(clock_pass_until(
         [&] {
@@ -146,7 +148,7 @@ TEXTS wait_versions(size_t count, int64_t step_ms = 500) {
     return told;
 }
 
-bool versions_are_told() {
+static bool versions_are_told() {
     return eventually([] { return !stored_records().at("d1").sync; });
 }
 

@@ -11,14 +11,9 @@
 #include "runtime/uni_time.h"
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "svc_rori_cloud/https_client.h"
+#include "test_clock.h"
 #include "test_gateway.h"
 #include "tools/cloud/cloud_certificate.h"
-
-// The pauses between attempts take seconds; here they pass at once.
-extern "C" int nanosleep(const timespec* wanted, timespec* /*left*/) {
-    const timespec moment = {0, 1'000'000};
-    return clock_nanosleep(CLOCK_MONOTONIC, 0, wanted->tv_sec > 0 ? &moment : wanted, nullptr);
-}
 
 namespace {
 
@@ -203,6 +198,7 @@ TEST_F(CloudApi, ChecksCertificateAndHostName) {
 }
 
 TEST_F(CloudApi, DownloadsFilesInOrderWhateverHappens) {
+    clock_set_rate(CLOCK_FAST);  // seconds lie between the attempts
     std::string file;
     for (int i = 0; i < 300'000; i++) file += static_cast<char>(i * 7 + i / 251);
     const struct {

@@ -18,7 +18,7 @@ int gw_unactive(const GW_RESET_REQ_S& request) {
 
 // The system's clock, by which the TLS libraries check certificates.
 std::atomic<time_t> clock_behind_s = 0;
-time_t real_time() {
+static time_t real_time() {
     timespec now;
     clock_gettime(CLOCK_REALTIME, &now);
     return now.tv_sec;

@@ -12,6 +12,8 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/json_ptr.h"
+#include "runtime/plat_clock.h"
+#include "svc_rori_cloud/cloud_requests.h"
 
 namespace {
 

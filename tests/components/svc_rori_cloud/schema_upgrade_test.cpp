@@ -15,6 +15,7 @@
 #include "runtime/event_bus.h"
 #include "runtime/workq.h"
 #include "storage/rori_ws_db.h"
+#include "svc_rori_cloud/cloud_api.h"
 #include "tests/temp_dir.h"
 #include "tests/test_clock.h"
 

@@ -9,6 +9,7 @@
 #include "runtime/hex_text.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_time.h"
+#include "subdev/subdev_ext_api.h"
 #include "tal_zigbee_host_slabs/files/host_paths.h"
 #include "tal_zigbee_host_slabs/files/network_file.h"
 #include "tal_zigbee_host_slabs/host_channel.h"

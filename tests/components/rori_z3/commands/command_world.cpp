@@ -16,6 +16,7 @@
 #include "rori_z3/needs.h"
 #include "rori_z3/network/start.h"
 #include "rori_z3/report/dp_report.h"
+#include "runtime/tal_os.h"
 #include "runtime/uni_codec.h"
 #include "storage/rcd_db.h"
 #include "storage/rori_ws_db.h"

@@ -7,6 +7,7 @@
 #include "runtime/tal_os.h"
 #include "runtime/uni_codec.h"
 #include "runtime/uni_text.h"
+#include "subdev/subdev_api.h"
 #include "subdev/subdev_core.h"
 #include "subdev/subdev_ext_api.h"
 #include "tal_zigbee_host_slabs/host_channel.h"

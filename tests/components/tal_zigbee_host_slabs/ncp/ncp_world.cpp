@@ -17,6 +17,7 @@ std::string radio_port;
 // The port's name is led to the radio here, so no private root is needed and the
 // tests also run in the emulator of the devices.
 extern "C" int __real_open64(const char* path, int flags, mode_t mode);
+extern "C" int __wrap_open64(const char* path, int flags, mode_t mode);
 extern "C" int __wrap_open64(const char* path, int flags, mode_t mode) {
     return __real_open64(path == std::string_view("/dev/ttyS1") ? radio_port.c_str() : path, flags,
                          mode);

@@ -1,5 +1,6 @@
 // What an application, a translation engine and the installer's mode get of the service.
 #include "components/zigbee_svc/services/service_world.h"
+#include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
 #include "runtime/json_ptr.h"
 #include "svc_gw_base/ncp_version.h"
