@@ -21,6 +21,9 @@ constexpr uint8_t ZCL_CONFIGURE_REPORTING = 0x06;
 constexpr uint8_t ZCL_REPORT_ATTRIBUTES = 0x0A;
 constexpr uint8_t ZCL_DEFAULT_RESPONSE = 0x0B;
 
+// Of a record: the answer had no room for it. Asked for alone, it may have a value.
+constexpr uint8_t ZCL_NO_ROOM = 0x89;
+
 // Kinds 0 to 8 are values of that many bytes.
 constexpr uint8_t ZCL_KIND_KEY = 9;
 constexpr uint8_t ZCL_KIND_STRING = 10;

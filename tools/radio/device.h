@@ -110,15 +110,16 @@ struct RADIO_NODE_S : RADIO_DEVICE_STATE_S {
     int answers_to_drop = 0;
     int64_t fetch_ms = 7000;  // how often it fetches its frames; 0: only when it sends
     uint8_t key_status = 0x34;
-    int step_ms = 0;           // 0: a move takes no time
-    bool counts_anew = false;  // with each thing that it tells of itself
-    bool unbound = false;      // it takes no bindings, and reports nothing
-    uint16_t own_code = 0;     // under which it reports other values with the same numbers
-    int again = 0;             // so often it tells each event once more, with a new number
-    int answers_at_most = 0;   // attributes in one answer; 0: all
+    int step_ms = 0;             // 0: a move takes no time
+    bool counts_anew = false;    // with each thing that it tells of itself
+    bool unbound = false;        // it takes no bindings, and reports nothing
+    uint16_t own_code = 0;       // under which it reports other values with the same numbers
+    int again = 0;               // so often it tells each event once more, with a new number
+    int answers_at_most = 0;     // attributes in one answer; 0: all
+    bool refuses_rest = false;   // and says that the other attributes don't fit into the answer
     bool answers_apart = false;  // each attribute in a frame of its own
-    bool full = false;         // it has no room for a group or a scene
-    bool insists = false;      // it asks for default responses, and repeats what has got none
+    bool full = false;           // it has no room for a group or a scene
+    bool insists = false;        // it asks for default responses, and repeats what has got none
     std::map<uint8_t, RADIO_TIMER> unanswered;  // by the number of its frame
     std::function<bool(const RADIO_FRAME_S&)> handler;
     std::deque<RADIO_FRAME_S> inbox;

@@ -102,6 +102,7 @@ constexpr FAULT_S FAULTS[] = {
     {"own_code", is_count, [](C c) { c.node->own_code = uint16_t(c.number()); }, true},
     {"again", is_count, [](C c) { c.node->again = c.number(); }, true},
     {"answers_at_most", is_count, [](C c) { c.node->answers_at_most = c.number(); }, true},
+    {"refuses_rest", cJSON_IsBool, [](C c) { c.node->refuses_rest = c.on(); }, true},
     {"answers_apart", cJSON_IsBool, [](C c) { c.node->answers_apart = c.on(); }, true},
     {"moves", cJSON_IsBool, [](C c) { air_change_node_id(*c.node); }, true},
     {"full", cJSON_IsBool, [](C c) { c.node->full = c.on(); }, true},

@@ -115,6 +115,7 @@ public:
     //                                  with the same attribute numbers and other values
     //   {"device":D,"again":N}         it tells each event N times more, with new numbers
     //   {"device":D,"answers_at_most":N}  it answers only the first N attributes of a read
+    //   {"device":D,"refuses_rest":true}  ... and says that the others don't fit into the answer
     //   {"device":D,"answers_apart":true}  it answers each attribute in a frame of its own
     //   {"device":D,"moves":true}      it gets another node id, and tells nobody
     //   {"device":D,"full":true}       it has no room for another group or scene

@@ -111,11 +111,14 @@ RADIO_ZCL_E on_read(RADIO_CALL_S& call) {
     if (call.in.left() % 2) return malformed;
     ByteWriter out;
     const int most = call.node.answers_at_most ? call.node.answers_at_most : INT_MAX;
-    for (int answers = 0; call.in.left() && answers < most; answers++) {
+    for (int answers = 0; call.in.left(); answers++) {
+        if (answers >= most && !call.node.refuses_rest) break;
         const uint16_t id = call.in.le16();
         cluster_before_read(call.node, call.at(id));
         ByteWriter record;
-        if (const RADIO_SLOT_S* slot = attribute(call, id))
+        if (answers >= most)
+            record.le16(id).u8(uint8_t(no_room));
+        else if (const RADIO_SLOT_S* slot = attribute(call, id))
             record.le16(id).u8(0).u8(slot->value.type).bytes(slot->value.bytes);
         else
             record.le16(id).u8(uint8_t(no_attribute));

@@ -81,6 +81,10 @@ void take_record(TY_Z3_DEV_IF_S& dev, const ZCL_ATTR_S& record) {
             PR_DEBUG("Cannot support Basic attributes:0xFFC0. nodeId: 0x%x.", dev.nodeId);
         return;
     }
+    if (record.status == ZCL_NO_ROOM) {
+        dev.readOneByOne = true;
+        return;
+    }
     const auto* row = std::ranges::find(ATTRIBUTES, record.id, &ATTRIBUTE_S::id);
     if (row == std::end(ATTRIBUTES)) {
         PR_DEBUG("Waring: don't support attributer id : 0x%04x.", record.id);

@@ -158,12 +158,35 @@ int traced(const TY_APS_FRAME_S& frame, int flow_err, int result) {
     return result;
 }
 
+// For the next start. A change that got lost, as one without power, is told by its answer
+// to a read.
+void keep_zone_status(const TY_APS_FRAME_S& frame) {
+    constexpr uint16_t ZONE_STATUS = 0x0002;
+    if (frame.clusterId != CLUSTER_IAS_ZONE || frame.mfrCode != 0) return;
+    std::optional<uint64_t> status;
+    if (frame.cmdType != Z3_CMD_CLUSTER)
+        status = zcl_attribute_number(frame.data, ZONE_STATUS, 2, frame.cmdId);
+    else if (is_zone_change(frame) && frame.data.size() >= 2)
+        status = ByteReader(frame.data).le16();
+    if (status) zb_ias_keep_status(frame.eui64, frame.srcEp, uint16_t(*status));
+}
+
+// What is read there comes as no frame, for the interview asks for it too.
+bool is_interviews(const TY_APS_FRAME_S& answer) {
+    return answer.clusterId == CLUSTER_BASIC || answer.clusterId == CLUSTER_IAS_ZONE;
+}
+
+void pass_to_interview(const TY_APS_FRAME_S& answer) {
+    keep_zone_status(answer);
+    (void)dev_read_attr_rsp_handle(answer);  // most devices aren't interviewed
+}
+
 int pass_on(const TY_APS_FRAME_S& frame) {
     if (frame.data.size() > Z3_FRAME_UP_MAX) {
         PR_ERR("Data len too big, drop data.");
         return traced(frame, FLOW_TOO_LONG, OPRT_INVALID_PARM);
     }
-    host_keep_zone_status(frame);
+    keep_zone_status(frame);
     const int ret = rori_msg_send_now(host_msg(FROM_HOST_E::frame, frame));
     if (ret != 0) PR_ERR("Error:ZB data send gateway.");
     return traced(frame, ret == 0 ? 0 : FLOW_NOT_SENT, ret);
@@ -196,19 +219,15 @@ int rori_z3_CommandReceivedCb(TY_APS_FRAME_S frame) {
 
 void host_answers_step() {
     read_answers_step(host_read_rest, [](const TY_APS_FRAME_S& answer) {
-        (void)pass_on(answer);  // logs
+        if (is_interviews(answer))
+            pass_to_interview(answer);
+        else
+            (void)pass_on(answer);  // logs
     });
 }
 
-void host_keep_zone_status(const TY_APS_FRAME_S& frame) {
-    constexpr uint16_t ZONE_STATUS = 0x0002;
-    if (frame.clusterId != CLUSTER_IAS_ZONE || frame.mfrCode != 0) return;
-    std::optional<uint64_t> status;
-    if (frame.cmdType != Z3_CMD_CLUSTER)
-        status = zcl_attribute_number(frame.data, ZONE_STATUS, 2, frame.cmdId);
-    else if (is_zone_change(frame) && frame.data.size() >= 2)
-        status = ByteReader(frame.data).le16();
-    if (status) zb_ias_keep_status(frame.eui64, frame.srcEp, uint16_t(*status));
+void host_take_read_answer(TY_APS_FRAME_S answer) {
+    if (!is_interviews(answer) || read_answers_join(answer)) pass_to_interview(answer);
 }
 
 void host_sender_found(const EUI64& eui64, uint16_t node) {

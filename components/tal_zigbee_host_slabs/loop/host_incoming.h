@@ -12,12 +12,9 @@
 // 0: passed on, consumed, dropped or held until its sender is found; -2: too long; -1: the
 // send failed.
 int rori_z3_CommandReceivedCb(TY_APS_FRAME_S frame);
+void host_take_read_answer(TY_APS_FRAME_S answer);  // also those that came as frames
 void host_answers_step();  // for answers that come in parts, see read_answers.h
 void host_sender_found(const EUI64& eui64, uint16_t node);
-
-// Keeps what a contact or another zone says of its state, for the next start. A change that
-// got lost, as one without power, is told by its answer to a read.
-void host_keep_zone_status(const TY_APS_FRAME_S& frame);
 
 // Fills in the EUI-64 of a device that only the interview knows yet. False: the
 // sender is unknown, or the gateway itself.

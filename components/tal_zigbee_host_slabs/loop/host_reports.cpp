@@ -114,8 +114,7 @@ void rori_z3_ReadAttrRspCb(TY_APS_FRAME_S frame, uint16_t cluster, ZB_BYTES reco
     if (!host_resolve_sender(frame)) return;
     frame.clusterId = cluster;
     frame.data.assign(records.begin(), records.end());
-    host_keep_zone_status(frame);
-    (void)dev_read_attr_rsp_handle(frame);
+    host_take_read_answer(std::move(frame));
 }
 
 void rori_z3_ActiveEpRspCb(const EUI64& eui64, uint16_t, ZB_BYTES endpoints) {

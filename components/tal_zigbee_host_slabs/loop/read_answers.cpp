@@ -89,7 +89,7 @@ bool read_answers_join(TY_APS_FRAME_S& frame) {
     if (one->answer) joined.bytes(one->answer->data);
     size_t news = 0;
     for (const ZCL_ATTR_S& record : part.records) {
-        if (std::erase(one->missing, record.id) == 0) continue;
+        if (record.status == ZCL_NO_ROOM || std::erase(one->missing, record.id) == 0) continue;
         joined.bytes(record.record);
         ++news;
     }

@@ -154,7 +154,9 @@ void on_read_attributes_response(const ZB_COMMAND_S& command) {
         PR_DEBUG("emberAfDeviceTableGetEui64FromNodeId.");
         PR_DEBUG("Waring: Don't find device tabls in ReadAttributesResponse.");
     }
+    frame.cmdType = Z3_CMD_GLOBAL;
     frame.cmdId = ZB_ZCL_READ_RESPONSE;
+    frame.zclSeq = command.sequence;
     frame.mfrCode = command.maker.value_or(0);
     zb_call(report().read_attr_rsp, frame, frame.clusterId, command.payload);
 }

@@ -633,13 +633,25 @@ TEST_F(HostLoop, AnswersInPartsAreJoined) {
     const auto passed = [] { return take<TY_APS_FRAME_S>(FROM_HOST_E::frame).data; };
 
     for (const TEXTS& parts :
-         {TEXTS{on + time + refused}, TEXTS{on, time, refused}, TEXTS{on, on, time + refused}}) {
+         {TEXTS{on + time + refused}, TEXTS{on, time, refused}, TEXTS{on, on, time + refused},
+          TEXTS{on + time + "FEFE 89", refused}}) {
         send(TO_HOST_E::send_frame, read);
         EXPECT_EQ(hear_all(parts), 1);
         EXPECT_EQ(passed(), bytes_from(on + time + refused));
     }
     pass(10'000);
     EXPECT_EQ(hear(6, 1, 0x01, 0x42, on), 1) << "nobody asks any more";
+
+    // A zone's answers take another road, and may not pass for reports either.
+    TY_APS_FRAME_S zone = read;
+    zone.clusterId = 0x0500;
+    send(TO_HOST_E::send_frame, zone);
+    zone = {.eui64 = LAMP, .nodeId = LAMP_NODE, .srcEp = 1, .cmdType = 1, .cmdId = 1};
+    zone.zclSeq = 0x42;
+    told.clear();
+    for (const std::string& part : {on, time, refused})
+        host_report_cbs().read_attr_rsp(zone, 0x0500, bytes_from(part));
+    EXPECT_EQ(passed(), bytes_from(on + time + refused));
 
     // It answers one at a time, and at last not at all.
     radio.frames.clear();

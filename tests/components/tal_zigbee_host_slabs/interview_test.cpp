@@ -124,8 +124,11 @@ TEST_F(Interview, TakesOurNamesFromBehindAnotherMakers) {
 
 TEST_F(Interview, TakesALampWithoutAVersionWhoseProxyEndpointComesFirst) {
     announce();
-    hear(0x0000, "18 01 01" + text_record("0400", "Somebody") + "0000 00 20 03  0100 86" +
-                     text_record("0500", "Thing") + "0700 00 30 01  feff 86");
+    hear(0x0000, "18 01 01" + text_record("0400", "Somebody") +
+                     "0000 00 20 03  0100 86  0500 89  0700 00 30 01  feff 86");
+    EXPECT_EQ(get_dev_z3_table(DEVICE_ID)->dev_if.dev_status, Z3_DEV_READ_BASIC)
+        << "there was no room for the model";
+    hear(0x0000, "18 01 01" + text_record("0500", "Thing"));
     hear(0x0000, "18 02 01 c0ff 86");
     hear_zdo(0x8005, "01 00 3412 02 f2 01");
     hear_zdo(0x8004, "01 00 3412 0a f2 e0a1 6100 01 00 01 2100");

@@ -197,6 +197,8 @@ TEST_F(RadioDevices, HaveTheHabitsOfRealOnes) {
     EXPECT_EQ(heard(), hexes({"0006 01 18 01 0A 0000 10 01", "0006 01 18 02 0A 0000 10 01"}));
     talk(light, {{0x0000, "10 01 00 0000 0100", {"0000 01 18 01 01 0000 00 20 03"}},
                  {0x0004, "11 02 00 204E 00", {"0004 01 19 02 00 89 204E"}}});
+    ASSERT_EQ(radio_.fault(R"({"device":"light1","refuses_rest":true})"), 0);
+    talk(light, {{0x0000, "10 01 00 0000 0100", {"0000 01 18 01 01 0000 00 20 03 0100 89"}}});
     ASSERT_EQ(radio_.fault(
                   R"({"device":"light1","answers_at_most":0,"answers_apart":true,"moves":true})"),
               0);
