@@ -31,12 +31,11 @@ constexpr KIND_S OTHERS[] = {
     {"lock", 3, &LARGE_HOME_S::locks},
     {"authlock", 1, &LARGE_HOME_S::locks},
     {"fingerlock", 1},
-    {"curtain", 6},
+    {"curtain", 7},
     {"bridge", 1},
     {"door", 2},
     {"siren", 1},
     {"rocker", 1},
-    {"blaster", 1},
 };
 
 bool does(Home& home, const std::string& line) {

@@ -44,10 +44,9 @@ void Alarms::expect_to_guard() {
     ASSERT_EQ(found, mode_);
     for (int i = 0; mode_ == "1" && i < 2; i++) ASSERT_NO_FATAL_FAILURE(expect_alarm());
 
-    constexpr void (Alarms::*TRIALS[])() = {&Alarms::disarm_in_an_alarm,
-                                            &Alarms::arm_with_the_door_in_the_hand,
-                                            &Alarms::arm_with_the_window_open};
-    ASSERT_NO_FATAL_FAILURE((this->*day_.one_of(TRIALS))());
+    ASSERT_NO_FATAL_FAILURE(disarm_in_an_alarm());
+    ASSERT_NO_FATAL_FAILURE(arm_with_the_door_in_the_hand());
+    ASSERT_NO_FATAL_FAILURE(arm_with_the_window_open());
     ASSERT_NO_FATAL_FAILURE(be_in_mode(day_.below(2) ? "1" : "0"));
 }
 

@@ -9,31 +9,20 @@
 
 #include "runtime/tal_os.h"
 #include "tests/home/bad_day/agreement.h"
+#include "tests/home/bad_day/air_conditioner.h"
 #include "tests/home/bad_day/alarms.h"
 #include "tests/home/bad_day/day.h"
 #include "tests/home/bad_day/habits.h"
 #include "tests/home/bad_day/unlocks.h"
+#include "tests/home/bad_day/usage.h"
+#include "tests/home/bad_day/wishes.h"
 #include "tests/home/home_fixture.h"
 
 namespace {
 
-using namespace std::chrono_literals;
-
 constexpr int USES = 8;            // of the home, in a trouble
 constexpr size_t PAUSE_MS = 8000;  // between two of them at most
 constexpr int TRIES = 4;           // an overloaded machine can cost a program a connection
-constexpr auto PATIENCE = 15s;
-
-struct SETTING_S {
-    const char* kind;
-    int dp;
-    int least, most;
-};
-constexpr SETTING_S SETTINGS[] = {
-    {"curtain", 2, 0, 100}, {"curtain", 5, 0, 100}, {"thermostat", 2, 5, 35}};
-
-// What comes and goes in a program at rest.
-constexpr long SPARE_THREADS = 4, SPARE_DESCRIPTORS = 4, SPARE_KB = 4096;
 
 std::string setting(const char* name, const char* otherwise) {
     const char* text = std::getenv(name);
@@ -49,31 +38,8 @@ std::vector<std::string> command_of(const std::string& name) {
     return {is_sanitized() ? setting("BAD_DAY_BUILD", "") + "/tests/home/" + name : program(name)};
 }
 
-// Then any time-out may pass on the fast clock, and its error tells nothing of the programs.
-bool is_overloaded() {
-    double load = 0;
-    return getloadavg(&load, 1) != 1 || load > std::thread::hardware_concurrency();
-}
-
-bool soon(const std::function<bool()>& ready) {
-    const auto until = std::chrono::steady_clock::now() + PATIENCE;
-    while (!ready()) {
-        if (std::chrono::steady_clock::now() > until) return false;
-        std::this_thread::sleep_for(20ms);
-    }
-    return true;
-}
-
 class BadDay : public HomeTest {
 protected:
-    struct WATCHED_S {
-        const char* name;
-        Program& program;
-        USAGE_S first = {};
-        long most_kb = 0;
-        size_t log_bytes = 0, most_logged = 0;  // up to the last round, and in one
-    };
-
     struct RUN_S {
         int resets;  // of its radio
         pid_t pid;
@@ -82,7 +48,6 @@ protected:
     struct BEFORE_S {  // a trouble
         SWITCHES switches;
         RUN_S near, far;  // the two gateways
-        int lamp_connections;
     };
 
     void SetUp() override {
@@ -95,10 +60,9 @@ protected:
             furnish(day_, quiet_, command_of("fast_master")[0], command_of("fast_kembr")[0]) &&
             alarms_.begin());
         give_habits(day_);
-        watched_.push_back({"gateway", gateway_});
-        watched_.push_back({"second gateway", day_.second->program});
-        watched_.push_back({"panel", day_.panel->program});
-        watched_.push_back({"kitchen's panel", day_.kitchen->machine.program});
+        usage_.watch("gateway", gateway_, "");
+        for (const Machine& machine : home_.machines)
+            usage_.watch(machine.place.name, machine.program, machine.path(""));
     }
 
     // All that no trouble may change.
@@ -145,7 +109,8 @@ protected:
             ASSERT_TRUE(eventually([&] { return phone_is_connected(day_, phone); }));
         ASSERT_TRUE(eventually([&] { return radio_.state().up && !radio_.state().busy; }));
         ASSERT_TRUE(eventually([&] { return cloud_.home().clusters[""].members.size() >= 2; }));
-        ASSERT_TRUE(eventually([&] { return day_.lamp->connections() == 1; }));
+        for (const StandInWifiDevice* lamp : {day_.lamp, day_.old_lamp})
+            ASSERT_TRUE(eventually([&] { return lamp->connections() > 0; }));
     }
 
     void use_the_home() {
@@ -156,20 +121,19 @@ protected:
         // Who taps again and again because nothing happens, still wants one opening at least.
         const std::string lock = day_.one_of(unlocks_.locks());
         for (size_t taps = day_.below(4); taps > 0; taps--) unlocks_.unlock(lock);
+        unlocks_.lose_one();
     }
 
     BEFORE_S note_before() {
         return {switches_of(day_),
                 {radio_.state().resets, gateway_.pid()},
-                {day_.second->radio.state().resets, day_.second->program.pid()},
-                day_.lamp->accepted()};
+                {day_.second->radio.state().resets, day_.second->program.pid()}};
     }
 
     // What devices say is lost in a reset of the radio. Only a gateway that starts asks them,
-    // and no door, which sleeps. What the panel has missed of the lamp it takes from the cloud,
-    // and our lamp tells the cloud nothing.
+    // and no door, which sleeps. A panel asks each lamp on Wi-Fi that it finds again.
     bool is_heard(const std::string& id, const BEFORE_S& before) {
-        if (id == day_.lamp->device().id) return day_.lamp->accepted() == before.lamp_connections;
+        if (lamp_of(day_, id)) return true;
         const bool is_far = id == day_.far.light;
         const RUN_S& run = is_far ? before.far : before.near;
         const StandInRadio& radio = radio_of(day_, id);
@@ -180,7 +144,6 @@ protected:
 
     // As each does sooner or later.
     void say_again(const std::string& id) {
-        if (id == day_.lamp->device().id) return;
         StandInRadio& radio = radio_of(day_, id);
         if (radio.state(id)->kind == "door")
             (void)radio.fault(R"({"device":")" + id + R"(","tell":true})");
@@ -205,12 +168,13 @@ protected:
     }
 
     void expect_to_work(const ROAD_S& road) {
+        unlocks_.look_at_all();
         std::string found;
         for (int i = 0; i < TRIES; i++, day_.repeats++) {
             const WISH_S wish = road.take(day_);
-            for (const std::string& id : wish.devices)
-                wanted_[{id, 1}] = wish.on ? "true" : "false";
-            if (soon([&] { return (found = dissent(day_, wish)).empty(); })) return;
+            const bool is_done = soon([&] { return (found = dissent(day_, wish)).empty(); });
+            wishes_.note(wish, is_done);
+            if (is_done) return;
             std::cout << "  again " << road.name << ", " << found << std::endl;
         }
         FAIL() << road.name << ", " << found;
@@ -247,86 +211,11 @@ protected:
         ASSERT_EQ(radio.power(lock, true), 0);
     }
 
-    void expect_same_usage(WATCHED_S& one) {
-        USAGE_S now;
-        const auto is_back = [&] {
-            now = usage_of(one.program);
-            return now.threads <= one.first.threads + SPARE_THREADS &&
-                   now.descriptors <= one.first.descriptors + SPARE_DESCRIPTORS &&
-                   (is_sanitized() || now.resident_kb <= one.first.resident_kb + SPARE_KB);
-        };
-        EXPECT_TRUE(eventually(is_back)) << text_of(one, now);
-        one.most_kb = std::max(one.most_kb, now.resident_kb);
-
-        const size_t bytes = one.program.log().size();
-        const size_t logged = bytes - std::exchange(one.log_bytes, bytes);
-        one.most_logged = std::max(one.most_logged, logged);
-        std::cout << one.name << " logged " << logged << std::endl;
-    }
-
-    static std::string text_of(const WATCHED_S& one, const USAGE_S& now) {
-        std::ostringstream text;
-        text << one.name << ", at first and now: " << one.first.threads << " and " << now.threads
-             << " threads, " << one.first.descriptors << " and " << now.descriptors
-             << " descriptors, " << one.first.resident_kb << " and " << now.resident_kb
-             << " kB (at most " << one.most_kb << ')';
-        return text.str();
-    }
-
-    // While nothing has gone wrong.
-    static void expect_no_errors(const WATCHED_S& one) {
-        // The colour lamps are another maker's: the cloud has no product for them, and the
-        // gateway no use for all that they report.
-        const auto is_of_a_stranger =
-            testing::ContainsRegex("PRODUCT_NOT_EXIST|Http get pid fail|support cluster id: 0x8");
-        // On a busy machine a new device reports before the cloud has bound it, and a job
-        // outlasts its time on the fast clock.
-        const auto is_of_slowness = testing::ContainsRegex(
-            "dev_cntl null|json_cycle op_ret:-6|run too long|thread_dump.cpp.* no init");
-        // A panel asks for values before it is connected.
-        const auto is_of_the_start =
-            testing::ContainsRegex("__lpc_pro_send err:-14|type:64 err -14");
-        const bool may_be_late = is_overloaded();
-        std::istringstream log(one.program.log());
-        for (std::string line; std::getline(log, line);) {
-            const testing::Matcher<std::string> is_normal =
-                testing::AnyOf(is_of_a_stranger, is_of_slowness, is_of_the_start);
-            if (line.find("RORI E]") == line.npos || is_normal.Matches(line)) continue;
-            if (may_be_late)
-                std::cout << "overloaded, " << one.name << ": " << line << '\n';
-            else
-                ADD_FAILURE() << one.name << ": " << line;
-        }
-    }
-
-    // A number that somebody wants of a curtain or a thermostat.
-    void set_something() {
-        const auto& [kind, dp, least, most] = day_.one_of(SETTINGS);
-        std::vector<std::string> ids;
-        for (const RADIO_DEVICE_STATE_S& device : radio_.state().devices)
-            if (device.kind == kind && device.id != day_.large.others["curtain"][0])
-                ids.push_back(device.id);  // a scene has the first curtain
-        const std::string id = day_.one_of(ids);
-        const std::string value = std::to_string(least + int(day_.below(size_t(most - least))));
-        wanted_[{id, dp}] = value;
-        day_.journal.add("set " + id + ' ' + std::to_string(dp) + ' ' + value);
-        ASSERT_TRUE(eventually([&] {
-            if (value_at_device(day_, id, dp) == value) return true;
-            (void)cloud_.set(id, dp, value);
-            return soon([&] { return value_at_device(day_, id, dp) == value; });
-        })) << id
-            << " doesn't go to " << value;
-    }
-
     // Nothing goes back by itself, and in the end nobody has another value.
     void expect_to_stay_so() {
         constexpr uint32_t MINUTE_MS = 60'000;
         tal_system_sleep(MINUTE_MS);
-        for (const auto& [what, value] : wanted_)
-            if (const std::string now = value_at_device(day_, what.first, what.second);
-                !now.empty() && now != value)
-                ADD_FAILURE() << what.first << " was to have " << value << " in DP " << what.second
-                              << ", and has " << now << " a minute later";
+        wishes_.expect_kept();
         std::string found;
         EXPECT_TRUE(eventually([&] { return (found = find_other_value(day_)).empty(); })) << found;
         EXPECT_TRUE(eventually([&] { return (found = find_other_member(day_)).empty(); })) << found;
@@ -335,9 +224,12 @@ protected:
     }
 
     void expect_all_to_work() {
-        wanted_.clear();
+        wishes_.clear();
         for (const ROAD_S& road : roads()) ASSERT_NO_FATAL_FAILURE(expect_to_work(road));
-        ASSERT_NO_FATAL_FAILURE(set_something());
+        ASSERT_NO_FATAL_FAILURE(wishes_.set_a_number());
+        ASSERT_NO_FATAL_FAILURE(wishes_.switch_by_hand_after_all());
+        wishes_.go_through_a_door();
+        ASSERT_NO_FATAL_FAILURE(expect_air_conditioner_to_obey(day_));
         ASSERT_NO_FATAL_FAILURE(expect_locks_to_obey());
         ASSERT_NO_FATAL_FAILURE(alarms_.expect_to_guard());
         expect_to_stay_so();
@@ -345,11 +237,11 @@ protected:
 
     const std::string quiet_ = R"({"log_level":)" + setting("BAD_DAY_LOG_LEVEL", "2") + '}';
     DAY_S day_{home_};
-    std::map<std::pair<std::string, int>, std::string> wanted_;  // by device and DP, this round
+    Wishes wishes_{day_};
     Alarms alarms_{day_};
     Unlocks unlocks_{day_};
     int heard_ = 0, unheard_ = 0;  // values that have changed in troubles
-    std::vector<WATCHED_S> watched_;
+    Usage usage_{!is_sanitized()};
 };
 
 TEST_F(BadDay, TheHomeComesToRestAfterEachTrouble) {
@@ -363,11 +255,8 @@ TEST_F(BadDay, TheHomeComesToRestAfterEachTrouble) {
     ASSERT_NO_FATAL_FAILURE(come_to_rest());
     ASSERT_NO_FATAL_FAILURE(expect_all_to_work());
     const std::string in_the_morning = identity();
-    for (WATCHED_S& one : watched_) {
-        expect_no_errors(one);
-        one.first = usage_of(one.program);
-        one.log_bytes = one.program.log().size();
-    }
+    usage_.expect_no_errors();
+    usage_.remember();
 
     for (int round = 0; round < rounds && !HasFailure(); round++) {
         if (round % deck.size() == 0) std::ranges::shuffle(deck, day_.dice);
@@ -381,10 +270,9 @@ TEST_F(BadDay, TheHomeComesToRestAfterEachTrouble) {
         ASSERT_NO_FATAL_FAILURE(expect_changes_to_be_known(before));
         ASSERT_NO_FATAL_FAILURE(expect_all_to_work());
         EXPECT_EQ(identity(), in_the_morning);
-        for (WATCHED_S& one : watched_) expect_same_usage(one);
+        usage_.expect_same();
     }
-    for (const WATCHED_S& one : watched_) std::cout << text_of(one, usage_of(one.program)) << '\n';
-    std::cout << day_.repeats << " commands were repeated\n"
+    std::cout << usage_.summary() << day_.repeats << " commands were repeated\n"
               << heard_ << " values that changed in a trouble are known to all, " << unheard_
               << " more may not have been heard\n"
               << unlocks_.summary() << '\n';

@@ -4,10 +4,12 @@
 // must come to rest by itself, be the same as before, and work over all roads.
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <random>
 #include <set>
 #include <span>
+#include <thread>
 
 #include "tests/home/bad_day/journal.h"
 #include "tests/home/large_home.h"
@@ -38,8 +40,9 @@ struct DAY_S {
     StandInWifiDevice* old_lamp = nullptr;  // ... 3.3
 
     // What is there once. Each is an id.
-    std::string siren, rocker, blaster;
-    std::string alarm_door, window;  // that only the alarm watches
+    std::string siren, rocker;
+    std::string blaster, air_conditioner;  // at the kitchen's panel, which has a radio too
+    std::string alarm_door, window;        // that only the alarm watches
     FAR_HOME_S far;
     std::map<std::string, std::set<std::string>> habits;  // see habits.h
 
@@ -49,9 +52,23 @@ struct DAY_S {
     Journal journal;
 };
 
+// Whether it came true within the time that a command may take.
+inline bool soon(const std::function<bool()>& ready) {
+    const auto until = std::chrono::steady_clock::now() + std::chrono::seconds(15);
+    while (!ready()) {
+        if (std::chrono::steady_clock::now() > until) return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    return true;
+}
+
 // --- furniture.cpp
 
 StandInRadio& radio_of(DAY_S& day, const std::string& device);
+StandInWifiDevice* lamp_of(DAY_S& day, const std::string& device);  // null: it is none on Wi-Fi
+
+// Gives the id of the new device; empty: it has failed, and said so on standard error.
+std::string pair_at(Home& home, Machine& machine, const std::string& kind);
 
 // Into an open home whose gateway is bound: all others, with all devices. `config` is laid over
 // the configuration of each program. Says on standard error what has failed.

@@ -3,6 +3,7 @@
 #include <sstream>
 
 #include "tests/eventually.h"
+#include "tests/home/bad_day/air_conditioner.h"
 #include "tests/home/bad_day/day.h"
 #include "tools/radio/radio_commands.h"
 
@@ -19,7 +20,9 @@ constexpr FAR_KIND_S FAR_KINDS[] = {
     {"lock", &FAR_HOME_S::lock},
 };
 
-// What the prompt does for the first gateway. Gives its id; empty: it has failed.
+}  // namespace
+
+// As the prompt does it for the first gateway.
 std::string pair_at(Home& home, Machine& machine, const std::string& kind) {
     const std::string gw = home.device_id(machine);
     const RADIO_APP_S app = {
@@ -36,6 +39,8 @@ std::string pair_at(Home& home, Machine& machine, const std::string& kind) {
     return "";
 }
 
+namespace {
+
 bool add_far_home(DAY_S& day) {
     for (const auto& [kind, place] : FAR_KINDS) {
         const std::string id = pair_at(day.home, *day.second, kind);
@@ -51,7 +56,9 @@ bool add_machines(DAY_S& day) {
     Machine* kitchen = home.add_panel("kitchen");
     // The ids of the third machine's devices are above those of the large home.
     day.second = home.add_gateway("second");
-    if (!day.second || !day.panel || !kitchen || !home.add_radio(*day.second)) return false;
+    if (!day.second || !day.panel || !kitchen || !home.add_radio(*day.second) ||
+        !home.add_radio(*kitchen))
+        return false;
     day.kitchen.emplace(*kitchen);
     return !home.cloud.enrol(GATEWAY_CONFIG).empty();  // "gw" is the one that was added last
 }
@@ -62,6 +69,12 @@ StandInRadio& radio_of(DAY_S& day, const std::string& device) {
     return day.home.radio.state(device) ? day.home.radio : day.second->radio;
 }
 
+StandInWifiDevice* lamp_of(DAY_S& day, const std::string& device) {
+    for (StandInWifiDevice* lamp : {day.lamp, day.old_lamp})
+        if (lamp->device().id == device) return lamp;
+    return nullptr;
+}
+
 bool furnish(DAY_S& day, const std::string& config, const std::string& gateway_path,
              const std::string& panel_path) {
     Home& home = day.home;
@@ -69,7 +82,6 @@ bool furnish(DAY_S& day, const std::string& config, const std::string& gateway_p
     if (!furnish_small_home(home, large) || !furnish_large_home(home, large)) return false;
     day.siren = large.others["siren"][0];
     day.rocker = large.others["rocker"][0];
-    day.blaster = large.others["blaster"][0];
     day.alarm_door = large.others["door"][0];
     day.window = large.others["door"][1];
     // So that those who join find the delays in the cloud. Later only "gw" is told them.
@@ -84,5 +96,5 @@ bool furnish(DAY_S& day, const std::string& config, const std::string& gateway_p
            home.configure(config, kitchen.path(PANEL_CONFIG)) &&
            day.second->program.start({gateway_path}) && day.panel->program.start({panel_path}) &&
            day.kitchen->start() && home.join(*day.second) && home.join(*day.panel) &&
-           home.join(kitchen) && add_far_home(day);
+           home.join(kitchen) && add_far_home(day) && add_air_conditioner(day);
 }

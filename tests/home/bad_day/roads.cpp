@@ -76,9 +76,10 @@ WISH_S at_the_panel(DAY_S& day) {
 }
 
 WISH_S at_the_lamp(DAY_S& day) {
-    const WISH_S wish = {{day.lamp->device().id}, day.lamp->value(1) != "true"};
+    StandInWifiDevice& lamp = *(day.below(2) ? day.lamp : day.old_lamp);
+    const WISH_S wish = {{lamp.device().id}, lamp.value(1) != "true"};
     day.journal.add("lamp press " + wish.devices[0] + " 1 " + text_of(wish.on));
-    (void)day.lamp->press(1, text_of(wish.on));
+    (void)lamp.press(1, text_of(wish.on));
     return wish;
 }
 
@@ -124,7 +125,7 @@ using VIEWS = std::vector<std::pair<std::string, std::function<std::string()>>>;
 
 VIEWS views_of(DAY_S& day, const std::string& id) {
     const VIEWS::value_type screen = {"the screen", [&] { return screen_value(day, id); }};
-    if (id == day.lamp->device().id) return {screen};  // only the panel hears it
+    if (lamp_of(day, id)) return {screen};  // only the panels hear it
     VIEWS views = {
         {THE_DEVICE, [&] { return text_of(is_on_at_device(radio_of(day, id), id)); }},
         {"the cloud", [&] { return day.home.cloud.home().devices[id].dps[1]; }},
@@ -149,7 +150,9 @@ bool phone_is_connected(DAY_S& day, StandInPhone& phone) {
 }
 
 SWITCHES switches_of(DAY_S& day) {
-    SWITCHES switches = {{day.lamp->device().id, day.lamp->value(1) == "true"}};
+    SWITCHES switches;
+    for (const StandInWifiDevice* lamp : {day.lamp, day.old_lamp})
+        switches[lamp->device().id] = lamp->value(1) == "true";
     const auto add = [&](const std::vector<std::string>& ids) {
         for (const std::string& id : ids) switches[id] = is_on_at_device(radio_of(day, id), id);
     };

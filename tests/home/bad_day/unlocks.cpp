@@ -50,7 +50,8 @@ std::vector<std::string> Unlocks::locks() const {
 
 std::vector<std::string> Unlocks::quick_locks() const {
     std::vector<std::string> ids = locks();
-    std::erase_if(ids, [this](const std::string& id) { return sleeps_long(day_, id); });
+    std::erase_if(ids,
+                  [this](const std::string& id) { return id == lost_ || sleeps_long(day_, id); });
     return ids;
 }
 
@@ -77,7 +78,22 @@ void Unlocks::roads_are_clear() {
             if (!wish.until_ms) wish.until_ms = until_ms;
 }
 
+void Unlocks::lose_one() {
+    if (!lost_.empty()) return;
+    const std::string lock = day_.one_of(locks());
+    if (awaits(lock)) return;
+    day_.journal.add("unplug " + lock);
+    (void)radio_of(day_, lock).power(lock, false);
+    lost_ = lock;
+    back_ms_ = plat_now_ms() + int64_t(day_.below(size_t(command_life_ms())));
+    unlock(lock);
+}
+
 void Unlocks::look_at_all() {
+    if (!lost_.empty() && plat_now_ms() >= back_ms_) {
+        day_.journal.add("replug " + lost_);
+        (void)radio_of(day_, lost_).power(std::exchange(lost_, ""), true);
+    }
     for (const std::string& id : locks()) look_at(id);
 }
 

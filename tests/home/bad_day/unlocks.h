@@ -27,6 +27,9 @@ public:
     // Later commands have come through on all roads, so the gateways have the earlier ones or
     // never will. Their time runs from here.
     void roads_are_clear();
+    // One is out of reach when somebody opens it, and is back some time later. It may have missed
+    // the first try by then, and must not get both. Call the second now and then.
+    void lose_one();
     void look_at_all();
 
     std::string summary() const;
@@ -48,5 +51,7 @@ private:
 
     DAY_S& day_;
     std::map<std::string, LOCK_S> locks_;
+    std::string lost_;  // empty: all are in reach
+    int64_t back_ms_ = 0;
     int commands_ = 0, opened_ = 0, repeats_ = 0;
 };

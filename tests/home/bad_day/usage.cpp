@@ -1,0 +1,130 @@
+#include "tests/home/bad_day/usage.h"
+
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <iostream>
+#include <sstream>
+#include <thread>
+#include <utility>
+
+#include "tests/eventually.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// What comes and goes in a program at rest.
+constexpr long SPARE_THREADS = 4, SPARE_DESCRIPTORS = 4, SPARE_KB = 4096, SPARE_FILES = 4;
+
+// Several times what a round without a trouble brings.
+constexpr size_t LOGGED_MOST = 100'000;
+
+// Then any time-out may pass on the fast clock, and its error tells nothing of the programs.
+bool is_overloaded() {
+    double load = 0;
+    return getloadavg(&load, 1) != 1 || load > std::thread::hardware_concurrency();
+}
+
+// The panel's messages to its screen go the same way, and are no log.
+size_t count_logged(const std::string& log, size_t from) {
+    size_t bytes = 0;
+    for (size_t begin = from, end; begin < log.size(); begin = end + 1) {
+        end = std::min(log.find('\n', begin), log.size());
+        const std::string_view line(log.data() + begin, end - begin);
+        if (line.find(" RORI ") != line.npos) bytes += line.size();
+    }
+    return bytes;
+}
+
+long count_files(const std::string& root) {
+    long count = 0;
+    for (const char* folder : {"/appconfigs", "/customer", "/rori"}) {
+        std::error_code error;  // a file may go meanwhile
+        for (fs::recursive_directory_iterator it(root + folder, error), end; it != end && !error;
+             it.increment(error))
+            count++;
+    }
+    return count;
+}
+
+}  // namespace
+
+void Usage::watch(const std::string& name, const Program& program, const std::string& root) {
+    watched_.push_back({name, program, root});
+}
+
+void Usage::remember() {
+    for (WATCHED_S& one : watched_) {
+        one.first = held_by(one);
+        one.log_bytes = one.program.log().size();
+    }
+}
+
+void Usage::expect_same() {
+    for (WATCHED_S& one : watched_) {
+        HELD_S now;
+        EXPECT_TRUE(eventually([&] { return is_back(one, now = held_by(one)); }))
+            << text_of(one, now);
+        one.most_kb = std::max(one.most_kb, now.resident_kb);
+
+        const std::string log = one.program.log();
+        const size_t logged = count_logged(log, std::exchange(one.log_bytes, log.size()));
+        one.most_logged = std::max(one.most_logged, logged);
+        EXPECT_LE(logged, LOGGED_MOST) << one.name << " writes without end";
+    }
+}
+
+void Usage::expect_no_errors() const {
+    // The colour lamps are another maker's: the cloud has no product for them, and the
+    // gateway no use for all that they report.
+    const auto is_of_a_stranger =
+        testing::ContainsRegex("PRODUCT_NOT_EXIST|Http get pid fail|support cluster id: 0x8");
+    // On a busy machine a new device reports before the cloud has bound it, and a job
+    // outlasts its time on the fast clock.
+    const auto is_of_slowness = testing::ContainsRegex(
+        "dev_cntl null|json_cycle op_ret:-6|run too long|thread_dump.cpp.* no init");
+    // A panel asks for values before it is connected.
+    const auto is_of_the_start = testing::ContainsRegex("__lpc_pro_send err:-14|type:64 err -14");
+    const testing::Matcher<std::string> is_normal =
+        testing::AnyOf(is_of_a_stranger, is_of_slowness, is_of_the_start);
+    const bool may_be_late = is_overloaded();
+    for (const WATCHED_S& one : watched_) {
+        std::istringstream log(one.program.log());
+        for (std::string line; std::getline(log, line);) {
+            if (line.find("RORI E]") == line.npos || is_normal.Matches(line)) continue;
+            if (may_be_late)
+                std::cout << "overloaded, " << one.name << ": " << line << '\n';
+            else
+                ADD_FAILURE() << one.name << ": " << line;
+        }
+    }
+}
+
+std::string Usage::summary() const {
+    std::string text;
+    for (const WATCHED_S& one : watched_) text += text_of(one, held_by(one)) + '\n';
+    return text;
+}
+
+Usage::HELD_S Usage::held_by(const WATCHED_S& one) {
+    return {usage_of(one.program), count_files(one.root)};
+}
+
+std::string Usage::text_of(const WATCHED_S& one, const HELD_S& now) {
+    std::ostringstream text;
+    text << one.name << ", at first and now: " << one.first.threads << " and " << now.threads
+         << " threads, " << one.first.descriptors << " and " << now.descriptors << " descriptors, "
+         << one.first.files << " and " << now.files << " files, " << one.first.resident_kb
+         << " and " << now.resident_kb << " kB (at most " << one.most_kb << "); it has logged "
+         << one.most_logged << " bytes in a round at most";
+    return text.str();
+}
+
+bool Usage::is_back(const WATCHED_S& one, const HELD_S& now) const {
+    return now.threads <= one.first.threads + SPARE_THREADS &&
+           now.descriptors <= one.first.descriptors + SPARE_DESCRIPTORS &&
+           now.files <= one.first.files + SPARE_FILES &&
+           (!has_memory_ || now.resident_kb <= one.first.resident_kb + SPARE_KB);
+}
