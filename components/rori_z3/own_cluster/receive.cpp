@@ -57,8 +57,10 @@ int report_together(const DEV_IF_S& dev, std::span<const OBJ_DP_S> dps, uint8_t 
 }
 
 int report_objects(const DEV_IF_S& dev, uint8_t cmd_id, std::span<const OBJ_DP_S> dps) {
-    // A sleeper wakes because something has happened.
-    if (rori_z3_uddd_is_sleepy(dev.uddd)) {
+    // A sleeper wakes because something has happened, or to answer us. After a power cut we
+    // ask a button too, and nobody has pressed it.
+    const bool is_answer = is_sync(cmd_id) && rori_z3_dev_dp_refreshes(dev.id);
+    if (rori_z3_uddd_is_sleepy(dev.uddd) && !is_answer) {
         PR_DEBUG("Sleep dev %s is NONE_QUERY_TYPE.", dev.id.c_str());
         return report_together(dev, dps, NONE_QUERY_TYPE);
     }

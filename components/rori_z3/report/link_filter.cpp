@@ -167,6 +167,13 @@ int rori_z3_dev_dp_refresh_add(const EUI64& eui64) {
     return 0;
 }
 
+bool rori_z3_dev_dp_refreshes(std::string_view dev_id) {
+    STATE_S& st = state();
+    const std::lock_guard lock(st.mtx);
+    const auto it = st.queries.find(dev_id);
+    return it != st.queries.end() && !is_over(it->second, plat_now_ms());
+}
+
 void rori_z3_dev_dp_refresh_end(std::string_view dev_id) {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);

@@ -33,6 +33,7 @@ void filterlink_extend(int64_t for_ms);  // on, for at least so long
 
 // The device is about to tell its state; it has done so.
 int rori_z3_dev_dp_refresh_add(const EUI64& eui64);
+bool rori_z3_dev_dp_refreshes(std::string_view dev_id);
 void rori_z3_dev_dp_refresh_end(std::string_view dev_id);
 
 // Reports each DP alone, so that one which the engine refuses costs no other, and

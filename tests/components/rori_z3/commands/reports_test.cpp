@@ -228,6 +228,12 @@ TEST_F(LinkFilter, ASleeperTellsOnlyEventsAndAllAtOnce) {
     add(DEV, MODULE | UDDD_SLEEPY);
     EXPECT_EQ(receive("0101000101 0201000100", 11), 0);
     EXPECT_EQ(out(), TEXTS{R"({"1":true,"2":false})"});
+
+    ask();
+    out();
+    EXPECT_EQ(receive("0101000100", 11), 0);
+    EXPECT_EQ(receive("0101000101", 2), 0);
+    EXPECT_EQ(out(), (TEXTS{R"({"1":false} sync)", R"({"1":true})"})) << "first it has answered";
 }
 
 TEST_F(LinkFilter, ForcesAFirstValueOnlyWhileItIsOn) {
