@@ -104,8 +104,10 @@ bool repeats_take(const TY_APS_FRAME_S& frame) {
     };
     const bool is_late = last && now.seq < last->seq && last->seq - now.seq <= REPEAT_WITHIN_SEQS;
     const bool is_told_again = is_press(frame) && !is_turn(frame) && is_close(last);
-    // Nothing but time tells a keypad's "disarm" from a late frame, if the keypad counts anew.
-    const bool by_time = is_press(frame) && (device.counts_anew || now.cluster == KEYPAD);
+    // Who counts anew begins with 0 or 1. That others repeat such a frame late is rare. And of a
+    // keypad no "disarm" may pass for a late frame.
+    const bool begins = now.seq <= 1;
+    const bool by_time = is_press(frame) && (device.counts_anew || begins || now.cluster == KEYPAD);
     const bool is_repeat = by_time ? is_close(same) : same || is_late;
     if (same && same->hash != now.hash) {
         device.counts_anew = true;
@@ -114,6 +116,8 @@ bool repeats_take(const TY_APS_FRAME_S& frame) {
         PR_DEBUG(" Data drop:ep:%d, clusterid:0x%04x, curSeqnum:%d, lastNum:%d.", now.endpoint,
                  now.cluster, now.seq, last->seq);
         return true;
+    } else if (begins && (same || is_late)) {
+        device.counts_anew = true;
     }
     look_how_it_counts(device, now);
     if (frames.size() == REMEMBERED_MAX) frames.pop_front();

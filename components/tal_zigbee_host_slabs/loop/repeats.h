@@ -6,7 +6,8 @@
 //
 // Some switch themselves off between two events, and then count anew. So a number that
 // comes again with other bytes is no repeat. Presses mostly have the same bytes: of a device
-// that was seen to count anew, two of them are one only if they come close together.
+// that was seen to count anew, or that has just begun to count, two of them are one only if
+// they come close together.
 //
 // Host thread only.
 #pragma once

@@ -591,29 +591,35 @@ TEST_F(HostLoop, APressThatIsToldAgainIsOne) {
 
 TEST_F(HostLoop, PressesOfAButtonThatCountsAnewAreToldApart) {
     constexpr uint16_t BUTTON = 0x0006, KEYPAD = 0x0501;
-    const struct {
+    struct CASE_S {
         const char* what;
         int64_t after_ms;
         uint16_t cluster;
         uint8_t seq;
         const char* how;
         int passes;
-    } cases[] = {
-        {"a press", 0, BUTTON, 1, "00", 1},
-        {"may be a repeat", 3000, BUTTON, 1, "00", 0},
-        {"the next", 10'000, BUTTON, 1, "00", 1},
-        {"the next", 10'000, BUTTON, 1, "00", 1},
-        {"now we know", 1000, BUTTON, 1, "00", 1},
-        {"a long one", 1000, BUTTON, 3, "02", 1},
-        {"no late frame", 1000, BUTTON, 1, "00", 1},
-        {"told again", 100, BUTTON, 1, "00", 0},
+    };
+    const std::vector<CASE_S> always_7 = {
+        {"a press", 0, BUTTON, 7, "00", 1},        {"may be a repeat", 3000, BUTTON, 7, "00", 0},
+        {"the next", 10'000, BUTTON, 7, "00", 1},  {"the next", 10'000, BUTTON, 7, "00", 1},
+        {"now we know", 1000, BUTTON, 7, "00", 1}, {"told again", 100, BUTTON, 7, "00", 0},
+    };
+    const std::vector<CASE_S> from_1 = {
+        {"a press", 0, BUTTON, 1, "00", 1},     {"its end", 500, BUTTON, 2, "02", 1},
+        {"the next", 1000, BUTTON, 1, "00", 1}, {"told again", 100, BUTTON, 1, "00", 0},
+        {"its end", 500, BUTTON, 2, "02", 1},
+    };
+    const std::vector<CASE_S> keypad = {
         {"armed", 0, KEYPAD, 5, "03", 1},
         {"told again", 100, KEYPAD, 6, "03", 0},
         {"disarmed", 100, KEYPAD, 2, "00", 1},
     };
-    for (const auto& c : cases) {
-        clock_pass(c.after_ms);
-        EXPECT_EQ(hear(c.cluster, 2, 0xFD, c.seq, c.how), c.passes) << c.what;
+    for (const auto& cases : {always_7, from_1, keypad}) {
+        host_report_cbs().device_leave(LAMP, true);  // so the next one is new
+        for (const CASE_S& c : cases) {
+            clock_pass(c.after_ms);
+            EXPECT_EQ(hear(c.cluster, 2, 0xFD, c.seq, c.how), c.passes) << c.what;
+        }
     }
 }
 
