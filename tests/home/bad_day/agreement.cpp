@@ -22,7 +22,7 @@ struct TRUTH_S {
     double per_unit = 0;  // 0: its lowest bit
 };
 constexpr TRUTH_S TRUTHS[] = {
-    {"light switch plug bulb colour thermostat", 1, RADIO_ON},
+    {"light switch plug bulb colour relay thermostat", 1, RADIO_ON},
     {"switch", 2, {RADIO_ON.cluster, RADIO_ON.id, 2}},
     {"door", 1, RADIO_ZONE_STATUS},
     {"siren", 13, RADIO_ZONE_STATUS},

@@ -36,7 +36,35 @@ void Alarms::leave_the_house() {
     if (mode_ == "0" && day_.below(2)) move(day_.window, !window_is_open_);
 }
 
+void Alarms::break_in() {
+    if (mode_ != "1" || broken_in_) return;
+    broken_in_ = run();
+    day_.journal.add("press " + day_.alarm_door);
+    (void)day_.home.radio.press(day_.alarm_door);
+}
+
+// Gateway, radio and siren need nobody else. One that has been restarted leaves the siren as it
+// is, and somebody switches it off.
+void Alarms::expect_alarm_in_trouble() {
+    if (!broken_in_) return;
+    if (*broken_in_ == run()) {
+        due_++;
+        ASSERT_TRUE(eventually([&] { return count_sounds() == due_ && is_silent(); }))
+            << "in a trouble "
+            << (count_sounds() < due_ ? "no alarm" : "the siren sounds for good");
+    } else {
+        ASSERT_TRUE(eventually([&] {
+            return soon([&] { return is_silent(); }) ||
+                   (day_.home.cloud.set(day_.siren, 13, "false"), is_silent());
+        }));
+        due_ = count_sounds();
+    }
+    broken_in_.reset();
+    move(day_.alarm_door, false);
+}
+
 void Alarms::expect_to_guard() {
+    ASSERT_NO_FATAL_FAILURE(expect_alarm_in_trouble());
     const WISH_S window = {{day_.window}, window_is_open_};
     std::string found;
     ASSERT_TRUE(eventually([&] { return (found = dissent(day_, window)).empty(); })) << found;
@@ -52,7 +80,11 @@ void Alarms::expect_to_guard() {
 
 void Alarms::expect_silence() {
     EXPECT_EQ(count_sounds(), due_) << "alarms, and those that were due";
-    EXPECT_TRUE(due_ == 0 || last_sound().until_ms) << "the siren sounds for good";
+    EXPECT_TRUE(is_silent()) << "the siren sounds for good";
+}
+
+Alarms::RUN_S Alarms::run() const {
+    return {day_.home.gateway.pid(), day_.home.radio.state().resets};
 }
 
 Alarms::STATE_S Alarms::state() {
@@ -95,7 +127,7 @@ void Alarms::expect_alarm() {
     ASSERT_NO_FATAL_FAILURE(move(day_.alarm_door, false));
     ASSERT_EQ(count_sounds(), due_++) << "an alarm for nothing";
     ASSERT_NO_FATAL_FAILURE(move(day_.alarm_door, true));
-    ASSERT_TRUE(eventually([&] { return count_sounds() == due_ && last_sound().until_ms; }))
+    ASSERT_TRUE(eventually([&] { return count_sounds() == due_ && is_silent(); }))
         << (count_sounds() < due_ ? "no alarm" : "the siren sounds for good");
     EXPECT_GE(last_sound().until_ms - last_sound().from_ms, LEAST_MS) << "a short alarm";
     ASSERT_NO_FATAL_FAILURE(move(day_.alarm_door, false));
@@ -108,8 +140,7 @@ void Alarms::disarm_in_an_alarm() {
     ASSERT_NO_FATAL_FAILURE(move(day_.alarm_door, true));
     ASSERT_TRUE(eventually([&] { return count_sounds() == due_; })) << "no alarm";
     ASSERT_NO_FATAL_FAILURE(be_in_mode("0"));
-    ASSERT_TRUE(eventually([&] { return last_sound().until_ms != 0; }))
-        << "the siren sounds in the disarmed home";
+    ASSERT_TRUE(eventually([&] { return is_silent(); })) << "the siren sounds in the disarmed home";
     ASSERT_NO_FATAL_FAILURE(move(day_.alarm_door, false));
 }
 
@@ -146,6 +177,10 @@ void Alarms::arm_with_the_window_open() {
 size_t Alarms::count_sounds() const {
     const std::lock_guard lock(siren_->mtx);
     return siren_->sounds.size();
+}
+
+bool Alarms::is_silent() const {
+    return count_sounds() == 0 || last_sound().until_ms;
 }
 
 Alarms::SOUND_S Alarms::last_sound() const {

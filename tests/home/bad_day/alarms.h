@@ -15,6 +15,7 @@ public:
 
     bool begin();            // makes the rules
     void leave_the_house();  // before a trouble: maybe with the window open
+    void break_in();         // in a trouble, if the home is armed
     void expect_to_guard();  // a home at rest, which then has another mode now and then
     void expect_silence();   // but for the alarms that were due
 
@@ -27,12 +28,20 @@ private:
         int64_t from_ms = 0;
         int64_t until_ms = 0;  // 0: it still sounds
     };
+    struct RUN_S {  // of the gateway and its radio
+        pid_t pid = 0;
+        int resets = 0;
+        bool operator==(const RUN_S&) const = default;
+    };
     struct SIREN_S {
         std::mutex mtx;
         std::vector<SOUND_S> sounds;
     };
 
     STATE_S state();
+    RUN_S run() const;
+    void expect_alarm_in_trouble();
+    bool is_silent() const;
     void be_in_mode(const std::string& mode);
     void move(const std::string& door, bool open);  // and wait until everybody knows
     void expect_alarm();
@@ -46,6 +55,7 @@ private:
     std::string mode_ = "0";
     bool window_is_open_ = false;
     size_t due_ = 0;  // alarms so far
+    std::optional<RUN_S> broken_in_;
     // The siren's radio may outlive this.
     const std::shared_ptr<SIREN_S> siren_ = std::make_shared<SIREN_S>();
 };

@@ -122,6 +122,7 @@ protected:
         const std::string lock = day_.one_of(unlocks_.locks());
         for (size_t taps = day_.below(4); taps > 0; taps--) unlocks_.unlock(lock);
         unlocks_.lose_one();
+        alarms_.break_in();
     }
 
     BEFORE_S note_before() {
@@ -134,6 +135,7 @@ protected:
     // and no door, which sleeps. A panel asks each lamp on Wi-Fi that it finds again.
     bool is_heard(const std::string& id, const BEFORE_S& before) {
         if (lamp_of(day_, id)) return true;
+        if (tells_nothing(day_, id)) return false;
         const bool is_far = id == day_.far.light;
         const RUN_S& run = is_far ? before.far : before.near;
         const StandInRadio& radio = radio_of(day_, id);

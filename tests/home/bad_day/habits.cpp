@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr std::string_view LAMPS = "light switch bulb colour plug thermostat mister siren";
+constexpr std::string_view LAMPS = "light switch bulb colour plug thermostat siren";
 constexpr std::string_view MOVERS = "bulb colour curtain";
 constexpr std::string_view SENSORS = "door thermometer";
 constexpr std::string_view LOCKS = "lock authlock";
@@ -21,7 +21,8 @@ struct HABIT_S {
 constexpr HABIT_S HABITS[] = {
     {"step_ms", MOVERS, 100, 800},
     {"counts_anew", SENSORS},
-    {"unbound", "colour"},
+    {"unbound", "colour relay"},
+    {"insists", "relay"},
     {"own_code", LAMPS, 0x1201, 0x12FF},
     {"again", SENSORS, 1, 3},
     {"answers_at_most", LAMPS, 1, 3},

@@ -1,6 +1,6 @@
 // The roads by which people switch something, and where they see the result.
 #include "lan/lan_frame_types.h"
-#include "tests/home/bad_day/day.h"
+#include "tests/home/bad_day/habits.h"
 #include "tools/home/screen.h"
 
 namespace {
@@ -19,7 +19,9 @@ WISH_S other_way(DAY_S& day, const std::string& id) {
 // Nothing here asks whether it has worked: in a trouble it often won't.
 
 WISH_S by_hand(DAY_S& day) {
-    const WISH_S wish = other_way(day, day.one_of(day.large.switches));
+    std::vector<std::string> switches = day.large.switches;
+    std::erase_if(switches, [&](const std::string& id) { return tells_nothing(day, id); });
+    const WISH_S wish = other_way(day, day.one_of(switches));
     day.journal.add("press " + wish.devices[0]);
     (void)day.home.radio.press(wish.devices[0]);
     return wish;
@@ -115,6 +117,17 @@ std::string screen_value(DAY_S& day, const std::string& id) {
     return day.screen[day.home.cloud.screen_id(id)];
 }
 
+// The first of the standard names that DP 1 can have there.
+std::string kitchen_value(DAY_S& day, const std::string& id) {
+    const std::string values =
+        day.kitchen->ask("mirror values " + day.home.cloud.screen_id(id)).text;
+    for (const std::string_view name : {"switch_led=", "switch_1=", "doorcontact_state="})
+        if (const size_t at = values.find(name); at != values.npos)
+            return values.substr(at + name.size(),
+                                 values.find_first_of(" \n", at) - at - name.size());
+    return "";
+}
+
 // Others have no entry there, or one for each gang or zone.
 bool has_one_switch_on_screen(DAY_S& day, const std::string& id) {
     constexpr std::string_view KINDS[] = {"light", "plug", "bulb", "colour"};
@@ -125,7 +138,9 @@ using VIEWS = std::vector<std::pair<std::string, std::function<std::string()>>>;
 
 VIEWS views_of(DAY_S& day, const std::string& id) {
     const VIEWS::value_type screen = {"the screen", [&] { return screen_value(day, id); }};
-    if (lamp_of(day, id)) return {screen};  // only the panels hear it
+    const VIEWS::value_type kitchen = {"the kitchen's panel",
+                                       [&] { return kitchen_value(day, id); }};
+    if (lamp_of(day, id)) return {screen, kitchen};  // only the panels hear it
     VIEWS views = {
         {THE_DEVICE, [&] { return text_of(is_on_at_device(radio_of(day, id), id)); }},
         {"the cloud", [&] { return day.home.cloud.home().devices[id].dps[1]; }},
@@ -134,7 +149,9 @@ VIEWS views_of(DAY_S& day, const std::string& id) {
         views.emplace_back("one phone", [&] { return phone_value(day, day.phones[0], id); });
         views.emplace_back("the other phone", [&] { return phone_value(day, day.phones[1], id); });
     }
-    if (has_one_switch_on_screen(day, id)) views.push_back(screen);
+    const bool has_screen = has_one_switch_on_screen(day, id);
+    if (has_screen) views.push_back(screen);
+    if (has_screen || radio_of(day, id).state(id)->kind == "door") views.push_back(kitchen);
     return views;
 }
 
