@@ -1,12 +1,14 @@
 #include "home_security/delay_times.h"
 
 #include <mutex>
+#include <optional>
 #include <utility>
 
 #include "gw_cntl/gw_cntl.h"
 #include "home_security/security_records.h"
 #include "runtime/gw_thread_pool_temp.h"
 #include "runtime/log_call.h"
+#include "runtime/queue_timer.h"
 #include "runtime/uni_random.h"
 #include "runtime/uni_time.h"
 #include "storage/rori_ws_db.h"
@@ -27,10 +29,9 @@ struct STATE_S {
 
     std::mutex mtx;  // guards everything below
     bool loaded = false;
-    JSON_PTR delays;       // null: none
-    uint64_t changes = 0;  // so that an answer can tell that it is out of date
-    GW_THRD_POOL_HDL worker = nullptr;
-    TM_MSG_HANDLE timer;  // null before the start
+    JSON_PTR delays;                  // null: none
+    uint64_t changes = 0;             // so that an answer can tell that it is out of date
+    std::optional<QueueTimer> timer;  // made by the start
     GW_THRD_TEMP_HDL jobs;
 };
 
@@ -101,10 +102,6 @@ void merge_stamped(JSON_PTR& delays, const cJSON* given) {
     }
 }
 
-int start_timer(const STATE_S& st, uint32_t delay_ms) {
-    return gw_thread_pool_start_tm_msg(st.worker, st.timer, delay_ms, TIMER_ONCE);
-}
-
 int set(STATE_S& st, const cJSON* given, SECURITY_FROM_E from) {
     if (!is_valid(given)) return OPRT_INVALID_PARM;
     if (from == SECURITY_FROM_CLOUD) {
@@ -112,8 +109,7 @@ int set(STATE_S& st, const cJSON* given, SECURITY_FROM_E from) {
     } else {
         load(st);
         merge_stamped(st.delays, given);
-        if (st.timer && !tal_workqueue_delayed_is_running(st.timer))
-            LOG_CALL(start_timer(st, UPLOAD_AFTER_MS));
+        if (st.timer) st.timer->within(UPLOAD_AFTER_MS);
     }
     st.loaded = true;
     ++st.changes;
@@ -130,7 +126,7 @@ int set(STATE_S& st, const cJSON* given, SECURITY_FROM_E from) {
 void sync_again(uint32_t delay_ms) {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
-    LOG_CALL(start_timer(st, delay_ms));
+    st.timer->within(delay_ms);
 }
 
 // Counts a failure; false: that was the last try.
@@ -232,8 +228,7 @@ int make_timer(STATE_S& st, GW_THRD_POOL_HDL worker) {
         PR_ERR("gw_thread_pool_temp_get fail:%d", ret);
         return ret;
     }
-    st.worker = worker;
-    return gw_thread_pool_cr_tm_msg_hand(worker, __delay_time_sync_timer_cb, st.timer);
+    return st.timer.emplace(worker, __delay_time_sync_timer_cb).result();
 }
 
 }  // namespace
@@ -263,13 +258,14 @@ int delay_times_sync_start(GW_THRD_POOL_HDL worker, uint32_t delay_ms) {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
     if (const int ret = st.timer ? 0 : make_timer(st, worker); ret != 0) return ret;
-    return start_timer(st, delay_ms);
+    st.timer->within(delay_ms);
+    return 0;
 }
 
 void delay_times_clear() {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
-    if (st.timer) LOG_CALL(gw_thread_pool_stop_tm_msg(st.worker, st.timer));
+    if (st.timer) st.timer->stop();
     st.delays.reset();
     st.loaded = true;
     ++st.changes;

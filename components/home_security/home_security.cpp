@@ -11,11 +11,13 @@
 #include "home_security/security_records.h"
 #include "home_security/security_report.h"
 #include "home_security/security_turn.h"
+#include "runtime/job_thread.h"
 #include "runtime/json_ptr.h"
 #include "runtime/listeners.h"
 #include "runtime/log_call.h"
 #include "runtime/own_queue.h"
 #include "runtime/plat_clock.h"
+#include "runtime/queue_timer.h"
 #include "runtime/uni_random.h"
 #include "runtime/uni_text.h"
 #include "runtime/uni_time.h"
@@ -48,14 +50,8 @@ struct SHOWN_S {
 void on_timer();
 
 struct STATE_S {
-    STATE_S() {
-        if (const int ret = gw_thread_pool_get(THREAD_POOL_TYPE_NORMAL, "home_sec", worker))
-            PR_ERR("gw_thread_pool_get fail:%d", ret);
-        LOG_CALL(gw_thread_pool_cr_tm_msg_hand(worker, on_timer, timer));
-    }
-
-    GW_THRD_POOL_HDL worker = nullptr;
-    TM_MSG_HANDLE timer;  // of both countdowns and of a write that failed
+    const JobThread worker{THREAD_POOL_TYPE_NORMAL, "home_sec"};
+    QueueTimer timer{worker.handle(), on_timer};  // of both countdowns and of a write that failed
     std::atomic<bool> started = false;
     std::atomic<bool> loaded = false;  // the disk has nothing to say any more
 
@@ -129,13 +125,11 @@ int save_if_due(STATE_S& st) {
 }
 
 // A run that comes too early, or for nothing, does no harm.
-void set_timer(const STATE_S& st) {
+void set_timer(STATE_S& st) {
     const int64_t next_ms = std::min(security_next_ms(st.security).value_or(INT64_MAX),
                                      st.unsaved ? st.unsaved->due_ms : INT64_MAX);
     if (next_ms == INT64_MAX) return;
-    const int64_t wait_ms = std::max<int64_t>(next_ms - plat_now_ms(), 1);
-    if (const int ret = gw_thread_pool_start_tm_msg(st.worker, st.timer, wait_ms, TIMER_ONCE))
-        PR_ERR("gw_thread_pool_start_tm_msg error:%d", ret);
+    st.timer.start(next_ms - plat_now_ms());
 }
 
 // --- with no lock held
@@ -161,9 +155,7 @@ void do_what_is_due() {
 }
 
 void on_timer() {
-    if (security_post(do_what_is_due) == 0) return;
-    const STATE_S& st = state();
-    LOG_CALL(gw_thread_pool_start_tm_msg(st.worker, st.timer, RETRY_MS, TIMER_ONCE));
+    if (security_post(do_what_is_due) != 0) state().timer.within(RETRY_MS);
 }
 
 // A gateway that is alone in its home has nobody to tell.
@@ -305,15 +297,15 @@ int security_ask_rules(std::string_view mode, std::vector<std::string>& dev_ids)
 
 int home_security_init() {
     STATE_S& st = state();
-    if (!st.timer) return OPRT_COM_ERROR;
+    if (st.timer.result() != 0) return OPRT_COM_ERROR;
     if (st.started.exchange(true)) {
         PR_WARN("Home security have init..");
         (void)__home_security_net_mode_report();  // where it is known
-        return delay_times_sync_start(st.worker, (uni_random_range_get(5) + 2) * 1000);
+        return delay_times_sync_start(st.worker.handle(), (uni_random_range_get(5) + 2) * 1000);
     }
     PR_DEBUG("Init home security start, Ver:%s.", VERSION);
     tell_first_mode();
-    LOG_CALL(delay_times_sync_start(st.worker, FIRST_SYNC_MS));
+    LOG_CALL(delay_times_sync_start(st.worker.handle(), FIRST_SYNC_MS));
     LOG_CALL(lan_security_pub_sub_init(
         {queued(__lan_security_mode_apply), queued(__lan_security_alarm_apply)}));
     LOG_CALL(home_security_mq_init());

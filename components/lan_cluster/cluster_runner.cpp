@@ -29,10 +29,12 @@ constexpr char HOMES_RECORD[] = "dev_cls_info";
 constexpr int DROPPABLE_MAX = 400;  // of the 1000 places in the thread's queue
 constexpr size_t HOME_CBS_MAX = 4;
 
+void on_tick();
+
 struct STATE_S {
     std::atomic<CLUSTER_S*> cluster = nullptr;  // what it points to is of "lan_dev" alone
     std::atomic<int> droppable = 0;             // such events that wait
-    LanDevTimer timer;
+    LanDevTimer timer{on_tick};
     GW_THRD_TEMP_HDL reports;
     GW_THRD_TEMP_HDL queries;
 
@@ -66,6 +68,10 @@ void step(const CLUSTER_EVENT& event) {
     const int64_t next_ms = cluster_step(*st.cluster, plat_now_ms(), event);
     show();
     st.timer.start(next_ms - plat_now_ms());  // there always is a tick
+}
+
+void on_tick() {
+    step({});
 }
 
 void write_homes(const std::string& text) {
@@ -195,7 +201,7 @@ int cluster_runner_start(const LAN_CLUSTER_PROFILE_S& profile, LAN_CLUSTER_NODE_
     STATE_S& st = state();
     int ret = gw_thread_pool_temp_get(st.reports);
     if (ret == OPRT_OK) ret = gw_thread_pool_temp_get(st.queries);
-    if (ret == OPRT_OK) ret = st.timer.create([] { step({}); });
+    if (ret == OPRT_OK) ret = st.timer.result();
     if (ret != OPRT_OK) return ret;
 
     auto* c = new CLUSTER_S{*new Gateway, profile, std::move(own), get_gw_cntl()->gw_if.lpv};

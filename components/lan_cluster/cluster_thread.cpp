@@ -1,6 +1,6 @@
 #include "lan_cluster/cluster_thread.h"
 
-#include <algorithm>
+#include <utility>
 
 #include "runtime/job_thread.h"
 #include "runtime/tal_log.h"
@@ -26,18 +26,4 @@ int lan_dev_module_post(std::function<void()> job) {
     return ret;
 }
 
-int LanDevTimer::create(WORKQ_CB run) {
-    const int ret = gw_thread_pool_cr_tm_msg_hand(worker().handle(), std::move(run), timer_);
-    if (ret != OPRT_OK) PR_ERR("gw_thread_pool_cr_tm_msg_hand error %d", ret);
-    return ret;
-}
-
-void LanDevTimer::start(int64_t ms, TIMER_TYPE_E type) const {
-    const int ret = gw_thread_pool_start_tm_msg(worker().handle(), timer_,
-                                                uint64_t(std::max<int64_t>(ms, 1)), type);
-    if (ret != OPRT_OK) PR_ERR("gw_thread_pool_start_tm_msg error %d", ret);
-}
-
-void LanDevTimer::stop() const {
-    (void)gw_thread_pool_stop_tm_msg(worker().handle(), timer_);  // it may not run
-}
+LanDevTimer::LanDevTimer(WORKQ_CB run) : QueueTimer(worker().handle(), std::move(run)) {}

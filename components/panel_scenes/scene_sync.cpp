@@ -12,6 +12,7 @@
 #include "panel_svc/rori_base_event.h"
 #include "runtime/json_find.h"
 #include "runtime/log_call.h"
+#include "runtime/queue_timer.h"
 #include "runtime/steps.h"
 #include "runtime/uni_text.h"
 #include "svc_ctrl_center/cloud/notices.h"
@@ -25,11 +26,13 @@ namespace {
 
 constexpr char EVENT_DESC[] = "scene_ctrl";
 constexpr uint32_t PRO_GW_COM_SENCE_UPDATE = 401;
-constexpr uint64_t DELAY_TIME = 1000;  // ms, from a reason to its sync
+constexpr int64_t DELAY_TIME = 1000;  // ms, from a reason to its sync
 
-// Set by the init. Never destroyed: threads may still use it while the process exits.
-TM_MSG_HANDLE& tmm_scene_sync() {
-    static auto* timer = new TM_MSG_HANDLE;
+void __tmm_scene_sync_msg_cb();
+
+// Never destroyed: threads may still use it while the process exits.
+QueueTimer& tmm_scene_sync() {
+    static auto* timer = new QueueTimer(scene_thread(), __tmm_scene_sync_msg_cb);
     return *timer;
 }
 
@@ -135,8 +138,8 @@ void __tmm_scene_sync_msg_cb() {
 }
 
 int __start_scene_sync() {
-    if (tal_workqueue_delayed_is_running(tmm_scene_sync())) return OPRT_OK;
-    return gw_thread_pool_start_tm_msg(scene_thread(), tmm_scene_sync(), DELAY_TIME, TIMER_ONCE);
+    tmm_scene_sync().within(DELAY_TIME);
+    return OPRT_OK;
 }
 
 // --- one scene. Each of these gives the change to tell, if any.
@@ -331,10 +334,7 @@ void __event_reset_factory_cb(GW_RESET_TYPE_E) {
 }  // namespace
 
 int rori_iot_scene_sync_init() {
-    const int ret =
-        gw_thread_pool_cr_tm_msg_hand(scene_thread(), __tmm_scene_sync_msg_cb, tmm_scene_sync());
-    if (ret != OPRT_OK) PR_ERR("gw_thread_pool_cr_tm_msg_hand error: %d", ret);
-    return ret;
+    return tmm_scene_sync().result();
 }
 
 int rori_iot_scene_event_init() {

@@ -4,6 +4,7 @@
 #include <cinttypes>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -12,6 +13,7 @@
 #include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
+#include "runtime/queue_timer.h"
 #include "runtime/steps.h"
 #include "runtime/uni_text.h"
 #include "runtime/uni_time.h"
@@ -28,17 +30,14 @@ constexpr uint64_t LOAD_STEP_MS = 1000;
 constexpr uint64_t LOAD_WAIT_MAX_MS = 5000;
 
 struct TIMER_STO_DATA_S {
-    GW_THRD_POOL_HDL hdl = nullptr;
-    TM_MSG_HANDLE tm_msg;
+    QueueTimer timer;
     uint8_t max_timer_num = 0;
     TM_STO_CB tm_msg_cb;
     std::multimap<int64_t, std::string> timers;  // data by finish time, on the steady clock
 };
 
 struct STATE_S {
-    // Set by the init.
-    GW_THRD_POOL_HDL load_hdl = nullptr;
-    TM_MSG_HANDLE tmm_load_rcd;
+    std::optional<QueueTimer> load_timer;  // made by the init
 
     std::mutex mtx;  // guards everything below, and the records
     std::map<std::string, TIMER_STO_DATA_S, std::less<>> keys;
@@ -62,10 +61,8 @@ void insert(TIMER_STO_DATA_S& entry, int64_t finish_ms, std::string data) {
     entry.timers.emplace(finish_ms, std::move(data));
 }
 
-void wait_for_earliest(const TIMER_STO_DATA_S& entry) {
-    if (entry.timers.empty()) return;
-    const int64_t left_ms = std::max<int64_t>(entry.timers.begin()->first - plat_now_ms(), 1);
-    LOG_CALL(gw_thread_pool_start_tm_msg(entry.hdl, entry.tm_msg, uint64_t(left_ms), TIMER_ONCE));
+void wait_for_earliest(TIMER_STO_DATA_S& entry) {
+    if (!entry.timers.empty()) entry.timer.start(entry.timers.begin()->first - plat_now_ms());
 }
 
 // --- records
@@ -140,13 +137,12 @@ void __tmm_load_rcd_cb() {
     if (st.loaded) return;
     if (uni_time_check_time_sync() != OPRT_OK) {
         st.load_wait_ms = std::min(st.load_wait_ms + LOAD_STEP_MS, LOAD_WAIT_MAX_MS);
-        LOG_CALL(
-            gw_thread_pool_start_tm_msg(st.load_hdl, st.tmm_load_rcd, st.load_wait_ms, TIMER_ONCE));
+        st.load_timer->within(int64_t(st.load_wait_ms));
         return;
     }
     LOG_CALL(rori_tm_sto_data_read_all(st));
     st.loaded = true;
-    for (const auto& [key, entry] : st.keys) {
+    for (auto& [key, entry] : st.keys) {
         if (entry.timers.empty()) continue;
         LOG_CALL(rori_tm_sto_data_write(st, key, entry));
         wait_for_earliest(entry);
@@ -178,9 +174,8 @@ void __tm_msg_cb(const std::string& key) {
 }
 
 int __event_mqtt_conn_cb() {
-    const STATE_S& st = state();
-    if (tal_workqueue_delayed_is_running(st.tmm_load_rcd)) return OPRT_OK;
-    return gw_thread_pool_start_tm_msg(st.load_hdl, st.tmm_load_rcd, LOAD_STEP_MS, TIMER_ONCE);
+    state().load_timer->within(LOAD_STEP_MS);
+    return OPRT_OK;
 }
 
 void __reset_config(GW_RESET_TYPE_E) {
@@ -196,18 +191,17 @@ void __reset_config(GW_RESET_TYPE_E) {
 
 int rori_tm_sto_init() {
     STATE_S& st = state();
-    if (st.tmm_load_rcd) {
+    if (st.load_timer) {
         PR_DEBUG("rori_tm_sto_init already inited.");
         return OPRT_OK;
     }
+    GW_THRD_POOL_HDL load_hdl = nullptr;
     const STEP_S steps[] = {
         {"call __rcd_init() return ", [] { return rcd_encap_create(TM_STO_RCD_FILE); }},
         {"call gw_thread_pool_get() return ",
-         [&] { return gw_thread_pool_get(THREAD_POOL_TYPE_NORMAL, "tm_sto_data", st.load_hdl); }},
+         [&] { return gw_thread_pool_get(THREAD_POOL_TYPE_NORMAL, "tm_sto_data", load_hdl); }},
         {"call gw_thread_pool_cr_tm_msg_hand() return ",
-         [&] {
-             return gw_thread_pool_cr_tm_msg_hand(st.load_hdl, __tmm_load_rcd_cb, st.tmm_load_rcd);
-         }},
+         [&] { return st.load_timer.emplace(load_hdl, __tmm_load_rcd_cb).result(); }},
         {"call EVENT_MQTT_CON.listen() return ",
          [] { return EVENT_MQTT_CON.listen(TY_TM_STO_EVENT_DESC, __event_mqtt_conn_cb); }},
         {"call reset_listen() return ",
@@ -226,21 +220,18 @@ int rori_tm_sto_create_timer(std::string_view key, GW_THRD_POOL_HDL hdl, uint8_t
         return OPRT_OK;
     }
     PR_DEBUG("create timer key:%s, max_timer_num:%u", name.c_str(), max_timer_num);
-    TIMER_STO_DATA_S entry = {.hdl = hdl,
+    QueueTimer timer(hdl, [name] { __tm_msg_cb(name); });
+    if (timer.result() != OPRT_OK) return timer.result();  // logged
+    TIMER_STO_DATA_S entry = {.timer = std::move(timer),
                               .max_timer_num = max_timer_num ? max_timer_num : DEFAULT_TIMER_NUM,
                               .tm_msg_cb = std::move(tm_msg_cb)};
-    if (int ret = gw_thread_pool_cr_tm_msg_hand(
-            hdl, [name] { __tm_msg_cb(name); }, entry.tm_msg)) {
-        PR_ERR("__create_delay_timer failed.");
-        return ret;
-    }
     state().keys.emplace(name, std::move(entry));
     return OPRT_OK;
 }
 
 int rori_tm_sto_destroy_timer(std::string_view key) {
     const std::lock_guard lock(state().mtx);
-    state().keys.erase(std::string(key));  // its timer message goes with its handle
+    state().keys.erase(std::string(key));  // its timer goes with it
     LOG_CALL(rori_tm_sto_data_del(key));
     return OPRT_OK;
 }

@@ -1,6 +1,8 @@
 #include "runtime/queue_timer.h"
 
 #include <algorithm>
+#include <mutex>
+#include <optional>
 #include <utility>
 
 #include "runtime/plat_clock.h"
@@ -8,69 +10,87 @@
 
 namespace {
 
-int64_t after(int64_t delay_ms) {
-    return plat_now_ms() + std::max<int64_t>(delay_ms, 1);
-}
+constexpr int64_t CENTURY_MS = int64_t{100} * 365 * 24 * 3'600'000;  // sums stay in 64 bits
 
 }  // namespace
 
+// The callback only borrows it, so a timer that is gone has no run.
+struct QueueTimer::PLAN_S {
+    std::mutex mtx;  // guards everything below
+    std::optional<int64_t> due_ms;
+    std::optional<int64_t> period_ms;
+    DELAYED_WORK_HANDLE delayed;
+
+    static WORKQ_CB if_due(const std::shared_ptr<PLAN_S>& plan, WORKQ_CB work) {
+        return [borrowed = std::weak_ptr(plan), work = std::move(work)] {
+            if (const auto held = borrowed.lock(); !held || !held->take_if_due()) return;
+            work();
+        };
+    }
+
+    void arm(int64_t delay_ms) {
+        delay_ms = std::clamp<int64_t>(delay_ms, 0, CENTURY_MS);
+        const int64_t at_ms = plat_now_ms() + delay_ms;
+        if (tal_workqueue_start_delayed(delayed, uint64_t(delay_ms), TIMER_ONCE) == 0)
+            due_ms = at_ms;
+    }
+
+    void arm_within(int64_t delay_ms) {
+        if (!due_ms || plat_now_ms() + std::min(delay_ms, CENTURY_MS) < *due_ms) arm(delay_ms);
+    }
+
+    bool take_if_due() {
+        const std::lock_guard lock(mtx);
+        if (!due_ms || plat_now_ms() < *due_ms) return false;
+        due_ms.reset();
+        if (period_ms) arm(*period_ms);
+        return true;
+    }
+};
+
 QueueTimer::QueueTimer(const WORKQUEUE_HANDLE& queue, WORKQ_CB work)
-    : result_(tal_workqueue_init_delayed(queue, if_due(std::move(work)), delayed_)) {
+    : plan_(std::make_shared<PLAN_S>()),
+      result_(tal_workqueue_init_delayed(queue, PLAN_S::if_due(plan_, std::move(work)),
+                                         plan_->delayed)) {
     if (result_ != 0) PR_ERR("sys_add_timer err:%d", result_);
 }
 
 QueueTimer::QueueTimer(GW_THRD_POOL_HDL thread, WORKQ_CB work)
-    : result_(gw_thread_pool_cr_tm_msg_hand(thread, if_due(std::move(work)), delayed_)) {
+    : plan_(std::make_shared<PLAN_S>()),
+      result_(gw_thread_pool_cr_tm_msg_hand(thread, PLAN_S::if_due(plan_, std::move(work)),
+                                            plan_->delayed)) {
     if (result_ != 0) PR_ERR("gw_thread_pool_cr_tm_msg_hand error %d", result_);
 }
 
 void QueueTimer::start(int64_t delay_ms) {
-    const std::lock_guard lock(mtx_);
-    period_ms_.reset();
-    arm(after(delay_ms));
+    const std::lock_guard lock(plan_->mtx);
+    plan_->period_ms.reset();
+    plan_->arm(delay_ms);
 }
 
 void QueueTimer::repeat(int64_t period_ms) {
-    const std::lock_guard lock(mtx_);
-    period_ms_ = period_ms;
-    arm(after(period_ms));
+    const std::lock_guard lock(plan_->mtx);
+    plan_->period_ms = std::max<int64_t>(period_ms, 1);  // 0 would leave the queue no time
+    plan_->arm(*plan_->period_ms);
 }
 
 void QueueTimer::within(int64_t delay_ms) {
-    by(after(delay_ms));
+    const std::lock_guard lock(plan_->mtx);
+    plan_->arm_within(delay_ms);
 }
 
 void QueueTimer::by(int64_t at_ms) {
-    const std::lock_guard lock(mtx_);
-    if (!due_ms_ || at_ms < *due_ms_) arm(at_ms);
+    const std::lock_guard lock(plan_->mtx);
+    plan_->arm_within(at_ms - plat_now_ms());
 }
 
 void QueueTimer::stop() {
-    const std::lock_guard lock(mtx_);
-    due_ms_.reset();
-    (void)tal_workqueue_stop_delayed(delayed_);  // else it never ran
+    const std::lock_guard lock(plan_->mtx);
+    plan_->due_ms.reset();
+    (void)tal_workqueue_stop_delayed(plan_->delayed);  // else it never ran
 }
 
 bool QueueTimer::is_running() const {
-    const std::lock_guard lock(mtx_);
-    return due_ms_.has_value();
-}
-
-WORKQ_CB QueueTimer::if_due(WORKQ_CB work) {
-    return [this, work = std::move(work)] {
-        if (take_if_due()) work();
-    };
-}
-
-void QueueTimer::arm(int64_t at_ms) {
-    const int64_t delay_ms = std::max<int64_t>(at_ms - plat_now_ms(), 1);  // 0 is its last delay
-    if (tal_workqueue_start_delayed(delayed_, uint64_t(delay_ms), TIMER_ONCE) == 0) due_ms_ = at_ms;
-}
-
-bool QueueTimer::take_if_due() {
-    const std::lock_guard lock(mtx_);
-    if (!due_ms_ || plat_now_ms() < *due_ms_) return false;
-    due_ms_.reset();
-    if (period_ms_) arm(after(*period_ms_));
-    return true;
+    const std::lock_guard lock(plan_->mtx);
+    return plan_->due_ms.has_value();
 }

@@ -5,12 +5,12 @@
 //
 // The work runs once when its time has come, and never else: a start or a stop also undoes
 // a run that is waiting in the queue already. Call from any thread, even with a lock held.
-// Only work of that queue may destroy the timer, and not the timer's own.
+// Any thread may destroy the timer, and so may its own work. A run that has begun goes on, so
+// what it uses must outlive it.
 #pragma once
 
 #include <cstdint>
-#include <mutex>
-#include <optional>
+#include <memory>
 
 #include "runtime/gw_thread_pool.h"
 #include "runtime/workq.h"
@@ -20,6 +20,8 @@ public:
     // Without a queue or a thread they log it, and the timer never runs.
     QueueTimer(const WORKQUEUE_HANDLE& queue, WORKQ_CB work);
     QueueTimer(GW_THRD_POOL_HDL thread, WORKQ_CB work);
+    QueueTimer(QueueTimer&&) = default;
+    QueueTimer& operator=(QueueTimer&&) = default;
     int result() const { return result_; }  // of that
 
     void start(int64_t delay_ms);  // in place of the time that it had
@@ -36,13 +38,8 @@ public:
     bool is_running() const;  // false again once the work begins, unless it repeats
 
 private:
-    WORKQ_CB if_due(WORKQ_CB work);
-    void arm(int64_t at_ms);
-    bool take_if_due();
+    struct PLAN_S;
 
-    mutable std::mutex mtx_;  // guards the two below
-    std::optional<int64_t> due_ms_;
-    std::optional<int64_t> period_ms_;
-    DELAYED_WORK_HANDLE delayed_;
-    const int result_;
+    std::shared_ptr<PLAN_S> plan_;
+    int result_;
 };

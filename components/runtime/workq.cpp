@@ -220,7 +220,13 @@ int tal_workqueue_init_delayed(const WORKQUEUE_HANDLE& queue, WORKQ_CB work,
 }
 
 int tal_workqueue_start_delayed(const DELAYED_WORK_HANDLE& work, uint64_t ms, TIMER_TYPE_E type) {
-    return work ? sys_start_timer(work->timer, ms, type) : OPRT_INVALID_PARM;
+    if (!work) return OPRT_INVALID_PARM;
+    if (ms != 0) return sys_start_timer(work->timer, ms, type);
+    if (type == TIMER_CYCLE) return OPRT_INVALID_PARM;  // it would be due for ever
+    // There 0 means the time given last. Somebody may start it meanwhile, hence the last call.
+    (void)sys_stop_timer(work->timer);
+    (void)sys_start_idle_timer(work->timer, 0);
+    return sys_trigger_timer(work->timer);
 }
 
 int tal_workqueue_stop_delayed(const DELAYED_WORK_HANDLE& work) {

@@ -1,7 +1,7 @@
 #include "scene_linkage/scene_linkage_base.h"
 
-#include <algorithm>
 #include <atomic>
+#include <utility>
 
 #include "runtime/job_thread.h"
 #include "runtime/tal_log.h"
@@ -47,22 +47,9 @@ int scene_linkage_post_first(std::function<void()> job) {
     return ret;
 }
 
-// To the runtime 0 means the time given last, and it counts in nanoseconds.
-uint64_t scene_linkage_timer_ms(int64_t delay_ms) {
-    constexpr int64_t CENTURY_MS = int64_t{100} * 365 * 86'400'000;
-    return uint64_t(std::clamp<int64_t>(delay_ms, 1, CENTURY_MS));
-}
-
-TM_MSG_HANDLE scene_linkage_timer_start(int64_t delay_ms, std::function<void()> expire) {
-    TM_MSG_HANDLE timer;
-    int ret = gw_thread_pool_cr_tm_msg_hand(worker().handle(), std::move(expire), timer);
-    if (ret != 0) {
-        PR_ERR("gw_thread_pool_cr_tm_msg_hand error:%d", ret);
-        return nullptr;
-    }
-    ret = gw_thread_pool_start_tm_msg(worker().handle(), timer, scene_linkage_timer_ms(delay_ms),
-                                      TIMER_ONCE);
-    if (ret == 0) return timer;
-    PR_ERR("gw_thread_pool_start_tm_msg error:%d", ret);
-    return nullptr;
+RULE_TIMER scene_linkage_timer_start(int64_t delay_ms, std::function<void()> expire) {
+    QueueTimer timer(worker().handle(), std::move(expire));
+    if (timer.result() != 0) return std::nullopt;
+    timer.start(delay_ms);
+    return timer;
 }

@@ -7,8 +7,9 @@
 
 #include <cstdint>
 #include <functional>
+#include <optional>
 
-#include "runtime/gw_thread_pool.h"
+#include "runtime/queue_timer.h"
 
 int scene_linkage_base_init();
 GW_THRD_POOL_HDL scene_linkage_base_pool_get();  // null before the init
@@ -18,7 +19,6 @@ bool scene_linkage_is_worker();                  // the calling thread
 int scene_linkage_post(std::function<void()> job);
 int scene_linkage_post_first(std::function<void()> job);
 
-// Runs `expire` on the worker, once, unless the handle is dropped before. Null: failed.
-TM_MSG_HANDLE scene_linkage_timer_start(int64_t delay_ms, std::function<void()> expire);
-// What a timer is started with for that delay.
-uint64_t scene_linkage_timer_ms(int64_t delay_ms);
+// Runs `expire` on the worker, once, unless the timer is dropped before. None: failed.
+using RULE_TIMER = std::optional<QueueTimer>;
+RULE_TIMER scene_linkage_timer_start(int64_t delay_ms, std::function<void()> expire);

@@ -4,11 +4,12 @@
 
 #include <array>
 #include <filesystem>
+#include <optional>
 #include <set>
 #include <vector>
 
 #include "runtime/own_queue.h"
-#include "runtime/sw_timer.h"
+#include "runtime/queue_timer.h"
 #include "runtime/tal_log.h"
 
 namespace {
@@ -45,40 +46,27 @@ struct RcdStore::OPEN_S {
     OPEN_S(const std::string& dir, std::string_view name, const RCD_DB_EXT_S& ext,
            const STORE_KEY& key, const RCD_PERIODS_S& times)
         : table(dir, name, ext, key), periods(times) {}
-    ~OPEN_S() { delete_timers(); }
-
     static int add_timers(const OPEN& db);
-    void delete_timers() {
-        for (const TIMER_ID timer : timers) (void)sys_delete_timer(timer);  // 0: never made
-    }
     void run(JOB_E job);
     void start_timers();
-    void start(JOB_E job, uint32_t period_ms) {
-        if (sys_timer_is_running(timers[job]) != 1)
-            (void)sys_start_timer(timers[job], period_ms, TIMER_ONCE);
-    }
+    void start(JOB_E job, uint32_t delay_ms) { timers[job]->within(delay_ms); }
 
     RcdTable table;
     const RCD_PERIODS_S periods;
-    std::array<TIMER_ID, JOB_COUNT> timers{};
+    std::array<std::optional<QueueTimer>, JOB_COUNT> timers;  // of `jobs`
 };
 
 int RcdStore::OPEN_S::add_timers(const OPEN& db) {
     for (int i = 0; i < JOB_COUNT; ++i) {
         // A dropped database may go while its timer fires.
-        auto fire = [weak = std::weak_ptr(db), job = JOB_E(i)] {
-            const auto run = [weak, job] {
-                if (const OPEN alive = weak.lock()) alive->run(job);
-            };
-            if (jobs().post(run) == 0) return;
-            if (const OPEN alive = weak.lock()) alive->start(job, 0);  // again, a period later
+        const auto run = [weak = std::weak_ptr(db), job = JOB_E(i)] {
+            if (const OPEN alive = weak.lock()) alive->run(job);
         };
-        if (const int ret = sys_add_timer(fire, db->timers[i]); ret != 0) {
-            PR_ERR("[ty_rcd] sys_add_timer error:%d", ret);
+        if (const int ret = db->timers[i].emplace(jobs().handle(), run).result(); ret != 0)
             return ret;
-        }
     }
-    return sys_start_timer(db->timers[JOB_MERGE_CHECK], db->periods.merge_check_ms, TIMER_CYCLE);
+    db->timers[JOB_MERGE_CHECK]->repeat(db->periods.merge_check_ms);
+    return 0;
 }
 
 void RcdStore::OPEN_S::run(JOB_E job) {

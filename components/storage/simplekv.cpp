@@ -13,7 +13,6 @@
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"
 #include "runtime/uni_text.h"
-#include "runtime/workq.h"
 #include "storage/rori_ws_db.h"
 
 namespace {
@@ -53,7 +52,7 @@ bool put_making_room(KV_IMAGE_S& image, std::string_view key, std::span<const ui
 int SimpleKv::open(const std::string& folder, const STORE_KEY& data_key,
                    std::shared_ptr<SimpleKv>& out, int backup_ms) {
     const std::shared_ptr<SimpleKv> kv(new SimpleKv(folder, backup_ms));
-    if (kv->start_timer() != 0) return SIMPLEKV_NO_TIMER;
+    if (kv->make_timer() != 0) return SIMPLEKV_NO_TIMER;
     if (const int ret = kv->load(data_key); ret != 0) return ret;
     out = kv;
     return 0;
@@ -61,10 +60,6 @@ int SimpleKv::open(const std::string& folder, const STORE_KEY& data_key,
 
 SimpleKv::SimpleKv(std::string folder, int backup_ms)
     : folder_(std::move(folder)), backup_ms_(backup_ms) {}
-
-SimpleKv::~SimpleKv() {
-    (void)sys_delete_timer(timer_);
-}
 
 // --- opening and mending
 
@@ -278,7 +273,7 @@ int SimpleKv::rebuild() {
     if (!read_areas(image)) return KVS_WRITE_FAILED;
     kv_compact(image);
     if (const int ret = store(image); ret != 0) return ret;
-    (void)sys_start_timer(timer_, REBUILD_BACKUP_MS, TIMER_ONCE);
+    timer_->start(REBUILD_BACKUP_MS);
     return remove_file(folder_ + BACKUP_FILE) == 0 ? 0 : KVS_WRITE_FAILED;
 }
 
@@ -321,29 +316,17 @@ int SimpleKv::backup() {
     return replace_file(folder_ + BACKUP_FILE, image.bytes);
 }
 
-int SimpleKv::start_timer() {
-    return sys_add_timer(
-        [weak = weak_from_this()] {
-            if (const auto kv = weak.lock()) kv->queue_backup();
-        },
-        timer_);
-}
-
-// Not started again while it runs: a store that changes all the time is backed
-// up as well.
-void SimpleKv::backup_later() {
-    if (!sys_timer_is_running(timer_)) (void)sys_start_timer(timer_, backup_ms_, TIMER_ONCE);
-}
-
-// In the timer thread, which must not wait for the disk.
-void SimpleKv::queue_backup() {
-    const int ret = tal_workq_schedule(WORKQ_SYSTEM, [weak = weak_from_this()] {
+int SimpleKv::make_timer() {
+    const auto run = [weak = weak_from_this()] {
         const auto kv = weak.lock();
         if (kv && kv->backup() != 0) kv->backup_later();
-    });
-    if (ret == 0) return;
-    PR_ERR("<__backup_timer_cb> work queue add err:%d.", ret);
-    backup_later();
+    };
+    return timer_.emplace(tal_workq_get_handle(WORKQ_SYSTEM), run).result();
+}
+
+// Not put off, so a store that changes all the time is backed up as well.
+void SimpleKv::backup_later() {
+    timer_->within(backup_ms_);
 }
 
 // --- the store of the process

@@ -14,10 +14,11 @@
 
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 
-#include "runtime/sw_timer.h"
+#include "runtime/queue_timer.h"
 #include "storage/simplekv_image.h"
 #include "storage/store_file.h"
 
@@ -32,7 +33,6 @@ public:
     // decrypts files that came without their key file.
     static int open(const std::string& folder, const STORE_KEY& data_key,
                     std::shared_ptr<SimpleKv>& out, int backup_ms = 120000);
-    ~SimpleKv();
     SimpleKv(const SimpleKv&) = delete;
     SimpleKv& operator=(const SimpleKv&) = delete;
 
@@ -63,13 +63,12 @@ private:
     template <class Match>
     int remove_if(Match match);
 
-    int start_timer();
+    int make_timer();
     void backup_later();
-    void queue_backup();
 
     const std::string folder_;
     const int backup_ms_;
-    TIMER_ID timer_ = 0;  // runs while a backup is due
+    std::optional<QueueTimer> timer_;  // runs while a backup is due
 
     std::mutex mtx_;  // guards everything below, and the data file
     STORE_KEY key_{};

@@ -43,11 +43,13 @@ struct LAN_DP_SYNC_NODE_S {
     int64_t deadline_ms = 0;
 };
 
+void scan();
+
 struct STATE_S {
     std::atomic<bool> started = false;
     LAN_SIMPLE_MQ_SVC_S chunks;
-    LanDevTimer scan_soon;
-    LanDevTimer scan_always;
+    LanDevTimer scan_soon{scan};
+    LanDevTimer scan_always{scan};
     std::map<std::string, LAN_DP_SYNC_NODE_S> nodes;  // that have asked; of "lan_dev" alone
 
     std::mutex mtx;  // guards the lists
@@ -135,7 +137,7 @@ void lan_dp_report_need_sync(const std::string& id) {
     PR_DEBUG("%s need sync, st:%d ", id.c_str(), node->state);
     if (node->state == LAN_DP_SYNC_ST_STOP) return;
     node->state = LAN_DP_SYNC_ST_NEED;
-    state().scan_soon.start(SOON_MS);
+    state().scan_soon.within(SOON_MS);
 }
 
 void on_outcome(const std::string& id, uint32_t sync_seq, int result) {
@@ -191,15 +193,15 @@ int lan_dp_report_cntl_master_init() {
     const LAN_SIMPLE_MQ_RECV_DESC_S requests = {"LAN_SYNC_DP_RPT_REQ", LAN_MQ_MASTER, on_request};
     constexpr char FAILED[] = "lan_dp_report_sync_master_init ";
     const STEP_S steps[] = {
-        {FAILED, [&] { return st.scan_soon.create(scan); }},
-        {FAILED, [&] { return st.scan_always.create(scan); }},
+        {FAILED, [&] { return st.scan_soon.result(); }},
+        {FAILED, [&] { return st.scan_always.result(); }},
         {FAILED, [&] { return lan_simple_mq_add_send_service(chunks, st.chunks); }},
         {FAILED, [&] { return lan_simple_mq_add_recv_service(requests); }},
         {FAILED, [] { return lan_cluster_state_cb_reg(on_status); }},
         {FAILED, [] { return lan_cluster_node_search_cb_reg(__lan_node_change_single_cb); }},
     };
     if (const int ret = run_steps(steps)) return ret;
-    st.scan_always.start(SCAN_MS, TIMER_CYCLE);
+    st.scan_always.repeat(SCAN_MS);
     st.started = true;
     return OPRT_OK;
 }

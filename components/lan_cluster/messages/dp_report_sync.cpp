@@ -3,6 +3,7 @@
 #include "lan_cluster/messages/dp_report_sync.h"
 
 #include <mutex>
+#include <optional>
 #include <set>
 #include <sstream>
 #include <utility>
@@ -31,9 +32,11 @@ struct LAN_DP_SYNC_SUBDEV_LIST_S {
     std::string id_list;
 };
 
+void check_sync();
+
 struct STATE_S {
     LAN_SIMPLE_MQ_SVC_S request;
-    LanDevTimer timer;
+    LanDevTimer timer{check_sync};
 
     // Of "lan_dev" alone.
     bool synced = false;
@@ -157,7 +160,7 @@ int lan_dp_report_cntl_base_init() {
     const LAN_SIMPLE_MQ_RECV_DESC_S chunks = {"LAN_SYNC_DP_RPT", LAN_MQ_NODE, on_chunk};
     constexpr char FAILED[] = "lan_dp_report_sync_init ";
     const STEP_S steps[] = {
-        {FAILED, [&] { return st.timer.create(check_sync); }},
+        {FAILED, [&] { return st.timer.result(); }},
         {FAILED,
          [&] { return lan_simple_mq_add_send_service({"LAN_SYNC_DP_RPT_REQ"}, st.request); }},
         {FAILED, [&] { return lan_simple_mq_add_recv_service(chunks); }},

@@ -34,11 +34,13 @@ struct SENT_S {
     uint32_t version;
 };
 
+void check_subscriptions();
+
 struct LAN_PUB_SUB_MQ_S {
     std::atomic<bool> started = false;
     LAN_SIMPLE_MQ_SVC_S subscribe;
     LAN_SIMPLE_MQ_SVC_S publish;
-    LanDevTimer check_timer;
+    LanDevTimer check_timer{check_subscriptions};
 
     std::mutex mtx;  // guards everything below
     std::map<std::string, LAN_PUB_SUB_SUB_SVC_S> subscriptions;
@@ -168,7 +170,7 @@ int lan_pub_sub_mq_init() {
     };
     constexpr char FAILED[] = "lan_pub_sub_mq_init error:";
     const STEP_S steps[] = {
-        {FAILED, [&] { return st.check_timer.create(check_subscriptions); }},
+        {FAILED, [&] { return st.check_timer.result(); }},
         {FAILED, [&] { return lan_simple_mq_add_send_service(subscribe, st.subscribe); }},
         {FAILED, [&] { return lan_simple_mq_add_send_service({"LAN_PUBLISH"}, st.publish); }},
         {FAILED,

@@ -31,9 +31,11 @@ struct LAN_PUB_SUB_CENTER_TOPIC_S {
     bool needs_sync = false;
 };
 
+void tmm_delay_sync_dev_list();
+
 struct LAN_PUB_SUB_CENTER_S {
     LAN_SIMPLE_MQ_SVC_S push;
-    LanDevTimer dev_list_timer;
+    LanDevTimer dev_list_timer{tmm_delay_sync_dev_list};
 
     std::mutex mtx;  // guards the topics
     std::map<std::string, LAN_PUB_SUB_CENTER_TOPIC_S> topics;
@@ -60,7 +62,7 @@ void add_subscriber(const std::string& name, const std::optional<std::string>& p
     if (needs_list) PR_DEBUG("need_dev_list in sub param");
     if (!list_has_grown) return;
     PR_DEBUG("topic %s need_sync", uni_printable(name).c_str());
-    st.dev_list_timer.start(DEV_LIST_DELAY_MS);
+    st.dev_list_timer.within(DEV_LIST_DELAY_MS);
 }
 
 std::string owner_of(const std::vector<std::string>& ids) {
@@ -133,7 +135,7 @@ void on_member(const std::string& id, LAN_NODE_ST_E member) {
         if (topic.dev_list.erase(id) > 0) has_changed = topic.needs_sync = true;
     }
     lock.unlock();
-    if (has_changed) st.dev_list_timer.start(DEV_LIST_DELAY_MS);
+    if (has_changed) st.dev_list_timer.within(DEV_LIST_DELAY_MS);
 }
 
 }  // namespace
@@ -146,7 +148,7 @@ int lan_pub_sub_mq_center_init() {
     const LAN_SIMPLE_MQ_SEND_DESC_S push = {"LAN_PUSH", LAN_MQ_NODE, {}, on_pushed};
     constexpr char FAILED[] = "lan_pub_sub_mq_center_init error:";
     const STEP_S steps[] = {
-        {FAILED, [&] { return st.dev_list_timer.create(tmm_delay_sync_dev_list); }},
+        {FAILED, [&] { return st.dev_list_timer.result(); }},
         {FAILED, [&] { return lan_simple_mq_add_send_service(push, st.push); }},
         {FAILED, receiver("LAN_SUBSCRIBE", on_subscribe)},
         {FAILED, receiver("LAN_PUBLISH", on_publish)},

@@ -179,8 +179,7 @@ void start_counting(STATE_S& st) {
 
     const auto expire = [counting = ++st.counting, step_s] { on_step(counting, step_s); };
     LOG_CALL(gw_thread_pool_cr_tm_msg_hand(st.thread, expire, st.timer));
-    const uint64_t step_ms = std::max<uint64_t>(uint64_t{step_s} * 1000, 1);
-    LOG_CALL(gw_thread_pool_start_tm_msg(st.thread, st.timer, step_ms, type));
+    LOG_CALL(gw_thread_pool_start_tm_msg(st.thread, st.timer, uint64_t{step_s} * 1000, type));
 }
 
 // --- the cloud's request, and the reset

@@ -85,8 +85,8 @@ RULE_EXE_S::RULE_EXE_S(SCENE_LINKAGE_PTR parsed)
       conditions(conditions_of(*rule)),
       states(conditions.size()) {}
 
-TM_MSG_HANDLE rule_timer_start(RULE_EXE_S& exe, int64_t delay_ms,
-                               std::function<void(RULE_EXE_S&)> expire) {
+RULE_TIMER rule_timer_start(RULE_EXE_S& exe, int64_t delay_ms,
+                            std::function<void(RULE_EXE_S&)> expire) {
     return scene_linkage_timer_start(delay_ms,
                                      [borrowed = exe.weak_from_this(), expire = std::move(expire)] {
                                          if (const RULE_EXE_PTR held = borrowed.lock())

@@ -11,10 +11,10 @@
 #include <string>
 #include <vector>
 
-#include "runtime/msg_module.h"
 #include "scene_linkage/rule/rule.h"
 #include "scene_linkage/run/flow_control.h"
 #include "scene_linkage/run/openings.h"
+#include "scene_linkage/scene_linkage_base.h"
 
 enum COND_STAT_E : uint8_t {
     CS_INVALID = 1,   // it doesn't hold
@@ -28,7 +28,7 @@ struct COND_STATE_S {
     bool is_by_rule = false;  // the last of it was a door that a rule has opened
     // What its DP had at that moment. Devices repeat their state, and that is no event.
     std::optional<RULE_VALUE> known;
-    TM_MSG_HANDLE duration;  // while it has to hold a little longer
+    RULE_TIMER duration;  // while it has to hold a little longer
     int64_t duration_end_ms = 0;
 };
 
@@ -42,7 +42,7 @@ struct RULE_EXE_S : std::enable_shared_from_this<RULE_EXE_S> {
     const std::span<const CONDITION_S> conditions;  // the rule's; none in a scene
     std::vector<COND_STATE_S> states;               // one for each of them
     FLOW_S flow;
-    TM_MSG_HANDLE deferral;
+    RULE_TIMER deferral;
     RunCause cause = RunCause::rule;        // of the run that is due, or of the last
     int64_t asked_ms = 0;                   // when it was to run last, whether it did or not
     std::optional<RULE_VALUE> group_value;  // of switches in step
@@ -50,9 +50,9 @@ struct RULE_EXE_S : std::enable_shared_from_this<RULE_EXE_S> {
 };
 using RULE_EXE_PTR = std::shared_ptr<RULE_EXE_S>;
 
-// Starts one of the rule's timers; null: failed.
-TM_MSG_HANDLE rule_timer_start(RULE_EXE_S& exe, int64_t delay_ms,
-                               std::function<void(RULE_EXE_S&)> expire);
+// Starts one of the rule's timers; none: failed.
+RULE_TIMER rule_timer_start(RULE_EXE_S& exe, int64_t delay_ms,
+                            std::function<void(RULE_EXE_S&)> expire);
 
 // --- the rules in force
 

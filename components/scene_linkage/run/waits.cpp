@@ -17,7 +17,7 @@ struct WAIT_S {
     RULE_RUN_S run;
     size_t place;
     bool is_to_disarm;
-    TM_MSG_HANDLE timer = nullptr;
+    RULE_TIMER timer;
 };
 
 std::list<WAIT_S>& waits() {

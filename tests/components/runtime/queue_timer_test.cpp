@@ -5,6 +5,7 @@
 #include <atomic>
 #include <future>
 #include <memory>
+#include <optional>
 #include <thread>
 
 #include "runtime/plat_clock.h"
@@ -60,6 +61,28 @@ TEST_F(QueueTimerTest, KeepsTheEarliestTimeUnlessItIsStartedAnew) {
     timer.start(300);
     EXPECT_EQ(runs_after(299), 1);
     EXPECT_EQ(runs_after(1), 2);
+}
+
+TEST_F(QueueTimerTest, NoDelayIsNoDelayWhateverItHadBefore) {
+    timer.start(100);
+    EXPECT_EQ(runs_after(100), 1);
+    timer.start(0);
+    EXPECT_EQ(runs_after(0), 2);
+    timer.repeat(0);
+    EXPECT_EQ(runs_after(1), 3);
+}
+
+TEST_F(QueueTimerTest, GoesWithItsOwnWorkOrBeforeIt) {
+    std::optional<QueueTimer> own, other;
+    own.emplace(queue, [&] {
+        other.reset();
+        own.reset();
+        ++runs;
+    });
+    other.emplace(queue, [this] { ++runs; });
+    own->start(100);
+    other->start(200);
+    EXPECT_EQ(runs_after(200), 1);
 }
 
 TEST_F(QueueTimerTest, AStopUndoesARunThatWaits) {

@@ -11,35 +11,19 @@
 #include <vector>
 
 #include "components/storage/store_test.h"
-#include "runtime/sw_timer.h"
+#include "runtime/workq.h"
 #include "storage/rcd_table.h"
 #include "storage/rori_ws_db.h"
 #include "storage/simplekv.h"
 
-// No timers: their thread could hold a lock at a fork.
-int tal_sw_timer_init() {
+// No timers: the threads behind them could hold a lock at a fork.
+WORKQUEUE_HANDLE tal_workq_get_handle(WORKQ_TYPE_E) {
+    return nullptr;
+}
+int tal_workqueue_init_delayed(const WORKQUEUE_HANDLE&, WORKQ_CB, DELAYED_WORK_HANDLE&) {
     return 0;
 }
-int sys_add_timer(P_TIMER_FUNC, TIMER_ID& id) {
-    id = 1;
-    return 0;
-}
-int sys_start_timer(TIMER_ID, uint64_t, TIMER_TYPE_E) {
-    return 0;
-}
-int sys_stop_timer(TIMER_ID) {
-    return 0;
-}
-int sys_timer_is_running(TIMER_ID) {
-    return 0;
-}
-int sys_trigger_timer(TIMER_ID) {
-    return 0;
-}
-int sys_delete_timer(TIMER_ID) {
-    return 0;
-}
-int tal_sw_timer_get_num() {
+int tal_workqueue_start_delayed(const DELAYED_WORK_HANDLE&, uint64_t, TIMER_TYPE_E) {
     return 0;
 }
 
