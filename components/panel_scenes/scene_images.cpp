@@ -1,22 +1,19 @@
 #include "panel_scenes/scene_images.h"
 
-#include <atomic>
 #include <map>
 
+#include "panel_scenes/scene_actions.h"
 #include "panel_scenes/scene_events.h"
 #include "panel_scenes/scene_store.h"
+#include "panel_services/image_sync.h"
 #include "panel_services/img_service.h"
 #include "runtime/log_call.h"
-#include "runtime/sw_timer.h"
 #include "runtime/uni_text.h"
 #include "svc_ctrl_center/ctrl_events.h"
 
 namespace {
 
 constexpr char ID_NAME[] = "scene_img";
-
-TIMER_ID img_timer = 0;  // set by the init
-std::atomic<uint32_t> img_delay_ms = 0;
 
 int __sync_img() {
     std::vector<std::string> urls;
@@ -34,11 +31,14 @@ int __sync_img() {
     return urls.empty() ? OPRT_OK : rori_img_service_satrt(urls, ID_NAME);
 }
 
-void __img_timer_cb() {
-    const auto job = [](HOME_NO) {
-        if (__sync_img() != OPRT_OK) PR_ERR("__sync_img FAILED!");
-    };
-    LOG_CALL(scene_jobs().post(job));
+int post_job(const std::function<void()>& job) {
+    return scene_jobs().post([job](HOME_NO) { job(); });
+}
+
+// Never destroyed: threads may still use it while the process exits.
+ImageSync& images() {
+    static auto* sync = new ImageSync(scene_thread(), __sync_img, post_job);
+    return *sync;
 }
 
 std::vector<TY_SCENE_ICON_EVENT_S> set_paths(std::span<const RORI_IMG_FILE_S> files) {
@@ -76,28 +76,16 @@ void __img_service_cb(std::span<const RORI_IMG_FILE_S> files) {
 }  // namespace
 
 int rori_iot_scene_img_sync_init() {
-    if (const int ret = sys_add_timer(__img_timer_cb, img_timer)) {
-        PR_ERR("sys_add_timer error: %d", ret);
-        return ret;
-    }
     return rori_img_service_register(ID_NAME, __img_service_cb);
 }
 
 int rori_scene_sync_img() {
-    const uint32_t delay_ms = img_delay_ms.exchange(0);
-    if (delay_ms == 0) return __sync_img();
-    PR_DEBUG("scene img delay: %u ms", delay_ms);
-    return sys_start_timer(img_timer, delay_ms, TIMER_ONCE);
+    return images().start();
 }
 
 int rori_scene_img_sync_delay_set(uint32_t delay_ms) {
-    img_delay_ms = delay_ms;
-    if (img_timer == 0) PR_ERR("tmm_img is NULL.");
-    if (sys_timer_is_running(img_timer) != 1) return OPRT_OK;
-    // For the timer, 0 would be the time that it had last.
-    const int ret = sys_start_timer(img_timer, std::max(delay_ms, 1U), TIMER_ONCE);
-    if (ret != OPRT_OK) PR_ERR("__restrart_img_timer err:%d, time:%u", ret, delay_ms);
-    return ret;
+    images().set_pause(delay_ms);
+    return OPRT_OK;
 }
 
 void scene_lists_changed() {

@@ -6,6 +6,12 @@
 #include "runtime/tal_log.h"
 #include "runtime/uni_random.h"
 
+uint32_t home_retry_ms(size_t failures) {
+    constexpr uint32_t RETRY_MS[] = {60'000, 240'000, 600'000};
+    constexpr uint32_t SPREAD_MS = 60'000;
+    return failures < std::size(RETRY_MS) ? RETRY_MS[failures] + uni_random_range(SPREAD_MS) : 0;
+}
+
 int HomeJobs::post(JOB job) {
     return post_always([this, job = std::move(job), posted = home()] {
         if (posted == home()) job(posted);
@@ -13,13 +19,13 @@ int HomeJobs::post(JOB job) {
 }
 
 void HomeJobs::run_sync(const SYNC& sync, uint32_t number, size_t retries) {
-    constexpr uint32_t RETRY_S[] = {60, 240, 600};  // and up to as much again by chance
-    if (sync(home()) == OPRT_OK || retries == std::size(RETRY_S)) return;
+    if (sync(home()) == OPRT_OK) return;
+    const uint32_t delay_ms = home_retry_ms(retries);
+    if (delay_ms == 0) return;
     const auto again = [=, this] {
         if (number == syncs_) run_sync(sync, number, retries + 1);
     };
-    const uint32_t delay_s = RETRY_S[retries] + uni_random_range(RETRY_S[retries]);
-    LOG_CALL(gw_thread_pool_temp_add_delay(tmp_hdl_, again, delay_s));
+    LOG_CALL(gw_thread_pool_temp_add_delay(tmp_hdl_, again, delay_ms / 1000));
 }
 
 bool HomeJobs::post_sync(SYNC sync) {

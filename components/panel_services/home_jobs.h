@@ -20,6 +20,10 @@
 
 using HOME_NO = uint32_t;
 
+// How long a full sync that has failed so many times waits for its next try; 0: no more. A part
+// is up to chance: when the cloud is back after an outage, all panels ask it at once.
+uint32_t home_retry_ms(size_t failures);
+
 class HomeJobs final {
 public:
     using JOB = std::function<void(HOME_NO home)>;
@@ -33,8 +37,7 @@ public:
         return gw_thread_pool_temp_add(tmp_hdl_, std::move(job));
     }
     // For the module's full sync: false when one is waiting for its turn already, which will do.
-    // One that fails is tried again after some minutes, three times, unless another comes first:
-    // when the cloud is back after an outage, all panels ask it at once.
+    // One that fails is tried again after `home_retry_ms`, unless another comes first.
     bool post_sync(SYNC sync);
 
     // Changes run one at a time, with a lock held that comes before the module's own. They may

@@ -19,8 +19,10 @@ const void* callback_address(const std::function<R(A...)>& fn) {
 // Tells callbacks apart: that of the same plain function, or of the same lambda of the
 // source whatever it captured, is the same. A function whose signature only converts to the
 // callback's cannot be told from others like it, so it has none.
+//
+// Not inline: gcc 12 would warn of an uninitialized pointer inside std::function.
 template <class R, class... A>
-const void* callback_identity(const std::function<R(A...)>& fn) {
+[[gnu::noinline]] const void* callback_identity(const std::function<R(A...)>& fn) {
     if (!fn) return nullptr;
     const bool is_told = fn.template target<R (*)(A...)>() || !fn.target_type().__is_pointer_p();
     return is_told ? callback_address(fn) : nullptr;

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "runtime/job_thread.h"
+#include "runtime/log_call.h"
 
 namespace {
 
@@ -15,7 +16,6 @@ using WORK = std::function<void()>;
 struct STATE_S {
     // Set by the init, before any other call.
     JobThread frame_thread;
-    GW_THRD_POOL_HDL thr_hdl = nullptr;
 
     std::atomic<uint64_t> frames = 0;
     HomeJobs jobs;  // its lock is taken before those of mirror/
@@ -34,9 +34,7 @@ thread_local std::optional<HOME_NO> job_home;
 int ctrl_lanes_init() {
     STATE_S& st = state();
     if (st.frame_thread.handle()) return OPRT_OK;
-    int ret = gw_thread_pool_get(THREAD_POOL_TYPE_NORMAL, "ctrl_center", st.thr_hdl);
-    if (ret == OPRT_OK) ret = st.jobs.init();
-    if (ret != OPRT_OK) return ret;
+    if (const int ret = ctrl_timer_thread() ? st.jobs.init() : OPRT_COM_ERROR) return ret;
     st.frame_thread = JobThread({FRAME_STACK_BYTES, FRAME_PRIORITY, "cc_frame"});
     return st.frame_thread.result();
 }
@@ -65,7 +63,12 @@ int ctrl_job_post(WORK job) {
 }
 
 GW_THRD_POOL_HDL ctrl_timer_thread() {
-    return state().thr_hdl;
+    static const GW_THRD_POOL_HDL thread = [] {
+        GW_THRD_POOL_HDL got = nullptr;  // with which every use fails
+        LOG_CALL(gw_thread_pool_get(THREAD_POOL_TYPE_NORMAL, "ctrl_center", got));
+        return got;
+    }();
+    return thread;
 }
 
 HOME_NO ctrl_home() {

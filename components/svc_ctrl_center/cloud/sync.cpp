@@ -6,8 +6,8 @@
 #include "panel_services/base_info.h"
 #include "runtime/event_bus.h"
 #include "runtime/log_call.h"
+#include "runtime/queue_timer.h"
 #include "runtime/steps.h"
-#include "runtime/uni_random.h"
 #include "svc_ctrl_center/ability.h"
 #include "svc_ctrl_center/api/lists.h"
 #include "svc_ctrl_center/cloud/display.h"
@@ -23,14 +23,20 @@ namespace {
 
 constexpr uint32_t TY_SYNC_DISPLAY_DEV_DELAY_TM = 10;
 constexpr uint32_t FORCE_ACTIVE_SYNC_MS = 15;
-constexpr uint32_t RETRY_MS[] = {60'000, 240'000, 600'000};
-constexpr uint32_t RETRY_SPREAD_MS = 60'000;
 
 enum KIND_E { ALL, DISPLAY, ROOMS, ACTIVATION, KIND_COUNT };
 
+void post(KIND_E kind);
+void post_forced();
+
+QueueTimer timer_of(KIND_E kind) {
+    return {ctrl_timer_thread(), [kind] { post(kind); }};
+}
+
 struct STATE_S {
-    TM_MSG_HANDLE timers[KIND_COUNT];  // this and the next: set by the init
-    TM_MSG_HANDLE tmm_force_sync;
+    QueueTimer timers[KIND_COUNT] = {timer_of(ALL), timer_of(DISPLAY), timer_of(ROOMS),
+                                     timer_of(ACTIVATION)};
+    QueueTimer force_timer{ctrl_timer_thread(), post_forced};
     std::atomic<bool> waiting[KIND_COUNT] = {};  // its job is posted and has not begun
     std::atomic<bool> force = true;
     std::atomic<int> times = 0;
@@ -42,10 +48,9 @@ STATE_S& state() {
     return *st;
 }
 
-int start(const TM_MSG_HANDLE& timer, uint32_t delay_ms) {
-    const int ret = gw_thread_pool_start_tm_msg(ctrl_timer_thread(), timer, delay_ms, TIMER_ONCE);
-    if (ret != OPRT_OK) PR_ERR("call gw_thread_pool_start_tm_msg() return %d", ret);
-    return ret;
+int start(QueueTimer& timer, uint32_t delay_ms) {
+    timer.start(delay_ms);
+    return timer.result();
 }
 
 // --- the steps
@@ -110,13 +115,14 @@ void publish_sync(TY_CTRL_SYNC_E stage) {
 // One that was asked for meanwhile takes its place.
 void sync_later(uint32_t delay_ms, int times) {
     STATE_S& st = state();
-    if (st.waiting[ALL] || tal_workqueue_delayed_is_running(st.timers[ALL])) return;
-    LOG_CALL(rori_ctrl_sync_all_info(delay_ms + uni_random_range(RETRY_SPREAD_MS), times));
+    if (st.waiting[ALL] || st.timers[ALL].is_running()) return;
+    LOG_CALL(rori_ctrl_sync_all_info(delay_ms, times));
 }
 
 void retry() {
     const int times = state().times;
-    if (times >= 0 && times < int(std::size(RETRY_MS))) sync_later(RETRY_MS[times], times + 1);
+    const uint32_t delay_ms = times >= 0 ? home_retry_ms(size_t(times)) : 0;
+    if (delay_ms > 0) sync_later(delay_ms, times + 1);
 }
 
 void run_all() {
@@ -187,40 +193,31 @@ int on_screen_ability(void*) {
     return start(state().timers[DISPLAY], TY_SYNC_DISPLAY_DEV_DELAY_TM);
 }
 
-int start_all(const TM_MSG_HANDLE& timer, uint32_t delay_ms, int times) {
+int start_all(QueueTimer& timer, uint32_t delay_ms, int times) {
     PR_DEBUG("sync delay: %lu ms times:%d", static_cast<unsigned long>(delay_ms), times);
     state().times = times;
     return start(timer, delay_ms);
 }
 
-void for_each_timer(int (*act)(GW_THRD_POOL_HDL, const TM_MSG_HANDLE&)) {
-    STATE_S& st = state();
-    for (const TM_MSG_HANDLE& timer : st.timers)
-        if (timer) LOG_CALL(act(ctrl_timer_thread(), timer));
-    if (st.tmm_force_sync) LOG_CALL(act(ctrl_timer_thread(), st.tmm_force_sync));
+void stop_timers() {
+    for (QueueTimer& timer : state().timers) timer.stop();
+    state().force_timer.stop();
 }
 
 }  // namespace
 
 int rori_ctrl_sync_init() {
-    STATE_S& st = state();
-    for (const KIND_E kind : {ALL, DISPLAY, ROOMS, ACTIVATION})
-        if (const int ret = gw_thread_pool_cr_tm_msg_hand(
-                ctrl_timer_thread(), [kind] { post(kind); }, st.timers[kind]))
-            return ret;
-    const int ret =
-        gw_thread_pool_cr_tm_msg_hand(ctrl_timer_thread(), post_forced, st.tmm_force_sync);
-    if (ret != OPRT_OK) return ret;
+    if (const int ret = state().force_timer.result()) return ret;
     return ty_subscribe_event(TY_EVENT_CC_SCREEN_ABILITY, TY_CTRL_EVENT_DESC, on_screen_ability);
 }
 
 int rori_ctrl_sync_uninit() {
-    for_each_timer(gw_thread_pool_release_tm_msg);
+    stop_timers();
     return ty_unsubscribe_event(TY_EVENT_CC_SCREEN_ABILITY, TY_CTRL_EVENT_DESC, on_screen_ability);
 }
 
 void ctrl_sync_forget() {
-    for_each_timer(gw_thread_pool_stop_tm_msg);
+    stop_timers();
     state().force = true;
 }
 
@@ -229,7 +226,7 @@ int rori_ctrl_sync_all_info(uint32_t delay_ms, int times) {
 }
 
 int rori_ctrl_force_sync_all_info(uint32_t delay_ms, int times) {
-    return start_all(state().tmm_force_sync, delay_ms, times);
+    return start_all(state().force_timer, delay_ms, times);
 }
 
 int rori_ctrl_sync_room(uint32_t delay_ms) {
@@ -241,7 +238,7 @@ void ctrl_sync_after(const char* call, int result) {
     if (result == OPRT_OK) return;
     PR_ERR("call %s return %d", call, result);
     (void)ctrl_home_change(ctrl_home(), [] {  // or there is nothing left to make up for
-        sync_later(RETRY_MS[0], 0);
+        sync_later(home_retry_ms(0), 0);
         return OPRT_OK;
     });
 }

@@ -1,12 +1,11 @@
 #include "svc_ctrl_center/mirror/icons.h"
 
-#include <atomic>
 #include <map>
 
 #include "panel_services/async_event.h"
+#include "panel_services/image_sync.h"
 #include "panel_services/img_service.h"
 #include "runtime/log_call.h"
-#include "runtime/sw_timer.h"
 #include "runtime/uni_text.h"
 #include "svc_ctrl_center/ctrl_events.h"
 #include "svc_ctrl_center/lanes.h"
@@ -16,9 +15,6 @@
 namespace {
 
 constexpr char ID_NAME[] = "ctrl_dev_img";
-
-TIMER_ID tmm_img = 0;  // set by the init
-std::atomic<uint64_t> next_delay_ms = 0;
 
 int request_icons() {
     const std::vector<RORI_DEV_PTR> devs = rori_ctrl_get_devs();
@@ -33,10 +29,10 @@ int request_icons() {
     return urls.empty() ? OPRT_OK : rori_img_service_satrt(urls, ID_NAME);
 }
 
-void on_timer() {
-    LOG_CALL(ctrl_job_post([] {
-        if (request_icons() != OPRT_OK) PR_ERR("__sync_img FAILED!");
-    }));
+// Never destroyed: threads may still use it while the process exits.
+ImageSync& icons() {
+    static auto* sync = new ImageSync(ctrl_timer_thread(), request_icons, ctrl_job_post);
+    return *sync;
 }
 
 void on_files(std::span<const RORI_IMG_FILE_S> files) {
@@ -66,24 +62,14 @@ void on_files(std::span<const RORI_IMG_FILE_S> files) {
 }  // namespace
 
 int rori_ctrl_img_init() {
-    if (const int ret = sys_add_timer(on_timer, tmm_img)) {
-        PR_ERR("sys_add_timer error: %d", ret);
-        return ret;
-    }
     return rori_img_service_register(ID_NAME, on_files);
 }
 
 int rori_ctrl_sync_img() {
-    const uint64_t delay_ms = next_delay_ms.exchange(0);
-    if (delay_ms == 0) return request_icons();
-    PR_DEBUG("dev img delay: %lu ms", static_cast<unsigned long>(delay_ms));
-    return sys_start_timer(tmm_img, delay_ms, TIMER_ONCE);
+    return icons().start();
 }
 
 int rori_ctrl_set_img_delay(uint64_t delay_ms) {
-    next_delay_ms = delay_ms;
-    if (sys_timer_is_running(tmm_img) != 1) return OPRT_OK;
-    if (const int ret = sys_start_timer(tmm_img, std::max<uint64_t>(delay_ms, 1), TIMER_ONCE))
-        PR_ERR("__restrart_img_timer err:%d, time:%lu", ret, static_cast<unsigned long>(delay_ms));
+    icons().set_pause(int64_t(delay_ms));
     return OPRT_OK;
 }
