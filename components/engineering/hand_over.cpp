@@ -10,6 +10,7 @@
 #include "engineering/engr_callbacks.h"
 #include "engineering/engr_site.h"
 #include "group_scene/group_scene_sto.h"
+#include "gw_cntl/cloud_worker.h"
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/rori_iot_config.h"
 #include "runtime/bytes.h"
@@ -21,7 +22,6 @@
 #include "subdev/subdev_api.h"
 #include "subdev/subdev_ext_api.h"
 #include "subdev/subdev_sto.h"
-#include "subdev/subdev_worker.h"
 #include "svc_gw_base/rori_iot_api.h"
 #include "wifi_provisioning/link/wifi_state.h"
 
@@ -152,11 +152,11 @@ int write_fresh_wsm() {
 
 // --- the upload
 
-SUBDEV_DELAY wait_for_cloud();
-SUBDEV_DELAY complete();
+CLOUD_DELAY wait_for_cloud();
+CLOUD_DELAY complete();
 
 struct STATE_S {
-    SubdevWorker worker{wait_for_cloud, complete, SubdevWorker::Handle::own};
+    CloudWorker worker{wait_for_cloud, complete, cloud_place("engr_done")};
 
     std::mutex mtx;  // guards everything below
     std::string folder;
@@ -171,11 +171,11 @@ STATE_S& state() {
     return *st;
 }
 
-SUBDEV_DELAY wait_for_cloud() {
+CLOUD_DELAY wait_for_cloud() {
     std::unique_lock lock(state().mtx);
     const bool needs_cloud = state().needs_cloud;
     lock.unlock();
-    return needs_cloud ? subdev_wait_for_cloud() : std::nullopt;
+    return needs_cloud ? cloud_wait() : std::nullopt;
 }
 
 int give_up_without(const std::string& path) {
@@ -186,7 +186,7 @@ int give_up_without(const std::string& path) {
     return OPRT_ENGR_NO_FILE;
 }
 
-SUBDEV_DELAY upload_again(STATE_S& st) {
+CLOUD_DELAY upload_again(STATE_S& st) {
     std::unique_lock lock(st.mtx);
     if (++st.failed_uploads < UPLOADS_MAX) return UPLOAD_AGAIN_MS;
     lock.unlock();
@@ -194,7 +194,7 @@ SUBDEV_DELAY upload_again(STATE_S& st) {
     return {};
 }
 
-SUBDEV_DELAY complete() {
+CLOUD_DELAY complete() {
     STATE_S& st = state();
     std::unique_lock lock(st.mtx);
     const std::string folder = st.folder;

@@ -3,13 +3,10 @@
 #include <algorithm>
 #include <cinttypes>
 #include <mutex>
-#include <optional>
 
+#include "gw_cntl/cloud_worker.h"
 #include "network_link/events.h"
-#include "runtime/gw_thread_pool.h"
-#include "runtime/gw_thread_pool_temp.h"
-#include "runtime/log_call.h"
-#include "runtime/steps.h"
+#include "runtime/tal_log.h"
 #include "svc_rori_cloud/cloud_api.h"
 
 namespace {
@@ -21,20 +18,18 @@ constexpr const char* CODES[] = {
     "w.thigh", "w.tlow",     "w.temp.unit", "c.countryCode",
 };
 
-constexpr uint64_t MINUTE_MS = 60'000;
-constexpr uint64_t AFTER_CONNECT_MS = 5;
-constexpr uint64_t DEFAULT_SYNC_MS = 120 * MINUTE_MS;
+constexpr int64_t MINUTE_MS = 60'000;
+constexpr int64_t AFTER_CONNECT_MS = 5;
+constexpr int64_t DEFAULT_SYNC_MS = 120 * MINUTE_MS;
 constexpr int QUICK_RETRIES = 5;
 
 using VALUES = std::vector<RORI_WEATHER_DATA_S>;
 
-struct STATE_S {
-    // Set by the init, before any other call.
-    GW_THRD_POOL_HDL thr_hdl = nullptr;
-    GW_THRD_TEMP_HDL tmp_hdl;
-    TM_MSG_HANDLE sync_msg;
+CLOUD_DELAY __weather_data_process();
 
-    int retry_cnt = 0;  // only the runs of `tmp_hdl` touch it
+struct STATE_S {
+    CloudWorker sync{{}, __weather_data_process, cloud_place("svc_weather")};
+    int retry_cnt = 0;  // the worker's
 
     std::mutex mtx;  // guards the values
     VALUES values;
@@ -68,7 +63,7 @@ VALUES parse(const cJSON* data) {
 }
 
 // For how long the new values hold; none for a failure.
-std::optional<uint64_t> fetch(STATE_S& st) {
+CLOUD_DELAY fetch(STATE_S& st) {
     const std::vector<std::string> codes(std::begin(CODES), std::end(CODES));
     const std::string post_param = "{\"codes\":" + json_text(json_array_of(codes)) + "}";
     JSON_PTR result;
@@ -86,35 +81,22 @@ std::optional<uint64_t> fetch(STATE_S& st) {
     st.values = std::move(values);
     lock.unlock();
 
-    if (expiration->valueint >= 0) return uint64_t(std::max(expiration->valueint, 1)) * MINUTE_MS;
+    if (expiration->valueint >= 0) return std::max(expiration->valueint, 1) * MINUTE_MS;
     PR_ERR("weather expiration valueint is %d", expiration->valueint);
     return {};
 }
 
-void __weather_data_process() {
+CLOUD_DELAY __weather_data_process() {
     STATE_S& st = state();
     if (const auto sync_time_left = fetch(st)) {
-        PR_DEBUG("weather_sync rt :%d, sync_time_left :%" PRIu64, OPRT_OK, *sync_time_left);
+        PR_DEBUG("weather_sync rt :%d, sync_time_left :%" PRId64, OPRT_OK, *sync_time_left);
         st.retry_cnt = 0;
-        LOG_CALL(rori_weather_all_data_sync(*sync_time_left));
-        return;
+        return sync_time_left;
     }
     const bool quick = ++st.retry_cnt <= QUICK_RETRIES;
     PR_ERR("__weather_data_handle_cb failed, retry_cnt is %d%s", st.retry_cnt,
            quick ? "" : ", stop retry, use default time");
-    LOG_CALL(rori_weather_all_data_sync(quick ? MINUTE_MS : DEFAULT_SYNC_MS));
-    PR_ERR("__weather_data_handle_cb err_exit");
-}
-
-int rori_weather_tm_msg_init() {
-    STATE_S& st = state();
-    int ret = gw_thread_pool_get(THREAD_POOL_TYPE_NORMAL, "svc_weather", st.thr_hdl);
-    if (ret == OPRT_OK) ret = gw_thread_pool_temp_get(st.tmp_hdl);
-    if (ret != OPRT_OK) return ret;
-    const auto due = [&st] {
-        LOG_CALL(gw_thread_pool_temp_add(st.tmp_hdl, __weather_data_process));
-    };
-    return gw_thread_pool_cr_tm_msg_hand(st.thr_hdl, due, st.sync_msg);
+    return quick ? MINUTE_MS : DEFAULT_SYNC_MS;
 }
 
 int __event_mqtt_conn_cb() {
@@ -125,19 +107,9 @@ int __event_mqtt_conn_cb() {
 }  // namespace
 
 int rori_weather_init() {
-    if (state().sync_msg) {
-        PR_DEBUG("rori_weather_init have done");
-        return OPRT_OK;
-    }
-    PR_DEBUG("rori_weather_init start");
-    const STEP_S steps[] = {
-        {"call rori_weather_tm_msg_init() return ", rori_weather_tm_msg_init},
-        {"call EVENT_MQTT_CON.listen() return ",
-         [] { return EVENT_MQTT_CON.listen("weather_ctrl", __event_mqtt_conn_cb); }},
-    };
-    if (const int ret = run_steps(steps)) return ret;
-    PR_DEBUG("rori_weather_init success");
-    return OPRT_OK;
+    const int ret = EVENT_MQTT_CON.listen("weather_ctrl", __event_mqtt_conn_cb);
+    PR_DEBUG("rori_weather_init return %d", ret);
+    return ret;
 }
 
 int rori_weather_all_data_get(std::vector<RORI_WEATHER_DATA_S>& values) {
@@ -166,5 +138,5 @@ int rori_weather_single_data_get(std::string_view code, RORI_WEATHER_DATA_S& dat
 
 int rori_weather_all_data_sync(uint64_t delay_ms) {
     PR_DEBUG("rori_weather_all_data_sync delay %" PRIu64 " ms", delay_ms);
-    return gw_thread_pool_start_tm_msg(state().thr_hdl, state().sync_msg, delay_ms, TIMER_ONCE);
+    return state().sync.start(int64_t(delay_ms));
 }

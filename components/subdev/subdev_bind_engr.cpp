@@ -95,9 +95,9 @@ bool try_bind(const SUBDEV_NODE_PTR& node, uint8_t& tries) {
     return ret == 0;
 }
 
-SUBDEV_DELAY __engr_subdev_bind_work() {
+CLOUD_DELAY __engr_subdev_bind_work() {
     if (get_gw_active_stat() != GW_STAT_ACTIVE) return PASS_MS;
-    SUBDEV_DELAY next;
+    CLOUD_DELAY next;
     SUBDEV_ITER_S iter;
     while (const SUBDEV_NODE_PTR node = subdev_core_unbind_node_iter(iter)) {
         // Only these passes touch it, one at a time.
@@ -121,7 +121,7 @@ int __engr_dev_unbind_sync(std::string_view id) {
 }
 
 // New versions stay marked, for the cloud that is to come.
-SUBDEV_DELAY __engr_upd_ver_work() {
+CLOUD_DELAY __engr_upd_ver_work() {
     return {};
 }
 

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "gw_cntl/gw_cntl.h"
 #include "runtime/job_thread.h"
 #include "runtime/tal_log.h"
 
@@ -35,6 +34,13 @@ const BASE_S& base() {
     return *made;
 }
 
+CLOUD_PLACE_S place_of(SubdevWorker::Handle handle) {
+    CLOUD_PLACE_S place = {base().thread.handle(), base().passes};
+    if (handle == SubdevWorker::Handle::own)
+        (void)gw_thread_pool_temp_get(place.passes);  // else it shares
+    return place;
+}
+
 }  // namespace
 
 int gw_subdev_base_init() {
@@ -53,49 +59,5 @@ int subdev_base_temp_add(std::function<void()> work) {
     return gw_thread_pool_temp_add(base().passes, std::move(work));
 }
 
-SUBDEV_DELAY subdev_wait_for_cloud() {
-    if (get_gw_nw_stat() == NET_CLOUD && get_gw_active_stat() == GW_STAT_ACTIVE) return {};
-    return 1000;
-}
-
-SubdevWorker::SubdevWorker(SUBDEV_PASS_CB wait, SUBDEV_PASS_CB pass, const SUBDEV_PLACE_S& place)
-    : wait_(std::move(wait)),
-      pass_(std::move(pass)),
-      runs_(place.passes),
-      timer_(place.thread, [this] { on_timer(); }) {}
-
-SubdevWorker::SubdevWorker(SUBDEV_PASS_CB wait, SUBDEV_PASS_CB pass, Handle handle)
-    : SubdevWorker(std::move(wait), std::move(pass), {base().thread.handle(), base().passes}) {
-    if (handle == Handle::own) (void)gw_thread_pool_temp_get(runs_);  // else it shares
-}
-
-int SubdevWorker::start(int64_t delay_ms) {
-    timer_.within(delay_ms);
-    return timer_.result();
-}
-
-bool SubdevWorker::is_put_off() {
-    const SUBDEV_DELAY delay = wait_ ? wait_() : std::nullopt;
-    if (delay) (void)start(*delay);  // logged there
-    return delay.has_value();
-}
-
-void SubdevWorker::on_timer() {
-    if (is_put_off()) return;
-    {
-        const std::lock_guard lock(mtx_);
-        if (std::exchange(queued_, true)) return;  // that pass will see the news too
-    }
-    const int ret = gw_thread_pool_temp_add(runs_, [this] { run(); });
-    if (ret != 0) PR_ERR("start tm err:%d", ret);
-}
-
-// It may have waited long for its turn, so it asks again.
-void SubdevWorker::run() {
-    {
-        const std::lock_guard lock(mtx_);
-        queued_ = false;
-    }
-    if (is_put_off()) return;
-    if (const SUBDEV_DELAY next = pass_()) (void)start(*next);  // logged there
-}
+SubdevWorker::SubdevWorker(CLOUD_PASS_CB wait, CLOUD_PASS_CB pass, Handle handle)
+    : CloudWorker(std::move(wait), std::move(pass), place_of(handle)) {}

@@ -1,25 +1,18 @@
 // Where sub-device management does its work in the background.
 //
-//   SubdevWorker bind{subdev_wait_for_cloud, bind_one_device};
+//   SubdevWorker bind{cloud_wait, bind_one_device};
 //   bind.start(100);
 //
 // Timers and messages share one pool thread, "subdev_mod", and never wait there.
-// What asks the cloud is a pass of a worker, on the temporary pool; the passes
-// of all workers run one after the other unless one has a handle of its own.
-//
-// Starting a worker never puts off an earlier time, so whoever has news just
-// starts it. Call from any thread. Timers and workers live as long as the process.
+// What asks the cloud is a pass of a worker (gw_cntl/cloud_worker.h), on the
+// temporary pool; the passes of all workers run one after the other unless one
+// has a handle of its own. Call from any thread.
 #pragma once
 
-#include <cstdint>
 #include <functional>
-#include <mutex>
-#include <optional>
 #include <utility>
 
-#include "runtime/gw_thread_pool.h"
-#include "runtime/gw_thread_pool_temp.h"
-#include "runtime/queue_timer.h"
+#include "gw_cntl/cloud_worker.h"
 
 int gw_subdev_base_init();  // the first use does it too
 GW_THRD_POOL_HDL subdev_base_get_thread();
@@ -33,37 +26,10 @@ public:
         : QueueTimer(subdev_base_get_thread(), std::move(expire)) {}
 };
 
-using SUBDEV_DELAY = std::optional<int64_t>;  // milliseconds until the next time, if any
-using SUBDEV_PASS_CB = std::function<SUBDEV_DELAY()>;
-
-// For the workers of another service, which take turns among themselves only.
-struct SUBDEV_PLACE_S {
-    GW_THRD_POOL_HDL thread = nullptr;  // of their timers
-    GW_THRD_TEMP_HDL passes;
-};
-
-class SubdevWorker final {
+// In turn with all others here, or with a handle of its own.
+class SubdevWorker final : public CloudWorker {
 public:
     enum class Handle { shared, own };
 
-    // `wait` is asked first, quickly and maybe twice: a delay from it puts the pass
-    // off. It may be empty.
-    SubdevWorker(SUBDEV_PASS_CB wait, SUBDEV_PASS_CB pass, Handle handle = Handle::shared);
-    SubdevWorker(SUBDEV_PASS_CB wait, SUBDEV_PASS_CB pass, const SUBDEV_PLACE_S& place);
-    int start(int64_t delay_ms);
-
-private:
-    bool is_put_off();
-    void on_timer();
-    void run();
-
-    const SUBDEV_PASS_CB wait_;
-    const SUBDEV_PASS_CB pass_;
-    GW_THRD_TEMP_HDL runs_;
-    std::mutex mtx_;  // guards queued_
-    bool queued_ = false;
-    QueueTimer timer_;
+    SubdevWorker(CLOUD_PASS_CB wait, CLOUD_PASS_CB pass, Handle handle = Handle::shared);
 };
-
-// The usual `wait`: a second, unless the gateway is activated and connected.
-SUBDEV_DELAY subdev_wait_for_cloud();

@@ -7,19 +7,19 @@
 #include <string>
 #include <vector>
 
+#include "gw_cntl/cloud_worker.h"
 #include "gw_cntl/gw_cntl.h"
 #include "runtime/bytes.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"
-#include "runtime/workq.h"
 #include "svc_rori_cloud/cloud_api.h"
 #include "svc_rori_cloud/cloud_trust.h"
 #include "svc_rori_cloud/https_client.h"
 
 namespace {
 
-constexpr uint64_t RENEW_DELAY_MS = 100;
-constexpr uint64_t RENEW_RETRY_MS = 1000;
+constexpr int64_t RENEW_DELAY_MS = 100;
+constexpr int64_t RENEW_RETRY_MS = 1000;
 
 struct STATE_S {
     std::mutex mtx;                                       // guards everything below
@@ -88,30 +88,20 @@ void fetch(std::string_view server) {
     PR_DEBUG("new CA stored for url %s", key.c_str());
 }
 
-void renew();
-
-const DELAYED_WORK_HANDLE& renewal() {
-    static const auto* work = [] {
-        auto* made = new DELAYED_WORK_HANDLE;
-        if (const int ret = tal_workq_init_delayed(WORKQ_HIGHPRI, renew, *made); ret != OPRT_OK)
-            PR_ERR("renewal of certificates err:%d", ret);
-        return made;
-    }();
-    return *work;
+CLOUD_DELAY wait_for_network() {
+    return get_gw_nw_stat() == NET_OFFLINE ? CLOUD_DELAY(RENEW_RETRY_MS) : std::nullopt;
 }
 
-void start_renewal(uint64_t delay_ms) {
-    const int ret = tal_workq_start_delayed(renewal(), delay_ms, TIMER_ONCE);
-    if (ret != OPRT_OK) PR_ERR("renewal of certificates err:%d", ret);
-}
-
-void renew() {
-    if (get_gw_nw_stat() == NET_OFFLINE) {
-        start_renewal(RENEW_RETRY_MS);
-        return;
-    }
+CLOUD_DELAY renew() {
     PR_NOTICE("local cert exipred. require New CA");
     cloud_urls_refresh();
+    return std::nullopt;
+}
+
+CloudWorker& renewal() {
+    static auto* worker =
+        new CloudWorker(wait_for_network, renew, tal_workq_get_handle(WORKQ_HIGHPRI));
+    return *worker;
 }
 
 }  // namespace
@@ -133,7 +123,7 @@ void tls_ca_expired(int flag, std::string_view url) {
     if (flag != 0) return;
     PR_DEBUG("tls cert expired");
     if (is_cloud_url(url))
-        start_renewal(RENEW_DELAY_MS);
+        (void)renewal().start(RENEW_DELAY_MS);  // logs its failure
     else
         fetch(https_server_of(url));
 }

@@ -29,12 +29,12 @@ struct SUBDEV_FLT_RPL_REC_S {
     uint8_t attempts = 0;  // the passes' own
 };
 
-SUBDEV_DELAY subdev_flt_rpl_cloud_list();
-SUBDEV_DELAY subdev_flt_rpl_sync_pass();
+CLOUD_DELAY subdev_flt_rpl_cloud_list();
+CLOUD_DELAY subdev_flt_rpl_sync_pass();
 
 struct STATE_S {
-    SubdevWorker list{subdev_wait_for_cloud, subdev_flt_rpl_cloud_list};
-    SubdevWorker pass{subdev_wait_for_cloud, subdev_flt_rpl_sync_pass};
+    SubdevWorker list{cloud_wait, subdev_flt_rpl_cloud_list};
+    SubdevWorker pass{cloud_wait, subdev_flt_rpl_sync_pass};
     int failures = 0;  // in a row; the passes' own
 };
 
@@ -47,12 +47,12 @@ STATE_S& state() {
 std::atomic<bool> inited = false;
 std::atomic<bool> abandoned = false;
 
-SUBDEV_DELAY end_sync(int failed) {
+CLOUD_DELAY end_sync(int failed) {
     LOG_CALL(ty_publish_event(EVENT_SYNC_DONE, &failed));
     return {};
 }
 
-SUBDEV_DELAY after_failure(int ret) {
+CLOUD_DELAY after_failure(int ret) {
     PR_ERR("op_ret:%d", ret);
     return ++state().failures < FAILURES_MAX ? AFTER_FAILURE_MS : end_sync(1);
 }
@@ -111,7 +111,7 @@ int create_nodes(const SUBDEV_LISTED& listed) {
     return 0;
 }
 
-SUBDEV_DELAY subdev_flt_rpl_cloud_list() {
+CLOUD_DELAY subdev_flt_rpl_cloud_list() {
     if (gw_subdev_sigmesh_is_enable()) PR_DEBUG("support sigmesh");
     SUBDEV_LISTED listed;
     JSON_PTR nodes;
@@ -119,7 +119,7 @@ SUBDEV_DELAY subdev_flt_rpl_cloud_list() {
     if (ret == 0) ret = create_nodes(listed);
     if (ret != 0) return after_failure(ret);
     state().failures = 0;
-    return state().pass.start(PASS_MS) == 0 ? SUBDEV_DELAY() : end_sync(1);
+    return state().pass.start(PASS_MS) == 0 ? CLOUD_DELAY() : end_sync(1);
 }
 
 // --- passes
@@ -177,7 +177,7 @@ int bind_from_details(NODES& pending, bool& bound_any) {
     return 0;
 }
 
-SUBDEV_DELAY subdev_flt_rpl_sync_pass() {
+CLOUD_DELAY subdev_flt_rpl_sync_pass() {
     if (abandoned) return {};
     NODES pending = waiting_nodes();
     if (pending.empty()) {

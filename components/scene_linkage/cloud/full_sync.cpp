@@ -39,7 +39,7 @@ struct SYNC_S {
 };
 
 // The gateway goes on with what it has.
-SUBDEV_DELAY give_up(int linkage_type) {
+CLOUD_DELAY give_up(int linkage_type) {
     scene_linkage_rule_local_parse(linkage_type, RULE_UPLOAD_E::yes);
     return {};
 }
@@ -131,7 +131,7 @@ int fetch(SYNC_S& sync, std::span<const std::string> ids) {
 
 // --- the pass
 
-SUBDEV_DELAY follow_list(SYNC_S& sync, const LISTED& listed) {
+CLOUD_DELAY follow_list(SYNC_S& sync, const LISTED& listed) {
     RULE_TIMES stored;
     if (scene_linkage_rule_times_get(sync.type, stored) != 0)
         PR_ERR("Big Mistake, All Rule Will Be Updated");
@@ -164,7 +164,7 @@ SUBDEV_DELAY follow_list(SYNC_S& sync, const LISTED& listed) {
     return {};
 }
 
-SUBDEV_DELAY take_list(SYNC_S& sync, const cJSON* list) {
+CLOUD_DELAY take_list(SYNC_S& sync, const cJSON* list) {
     if (!cJSON_IsArray(list)) {
         PR_ERR("get linkage rule list is null or error.");
         return give_up(sync.type);
@@ -182,7 +182,7 @@ SUBDEV_DELAY take_list(SYNC_S& sync, const cJSON* list) {
 
 }  // namespace
 
-SUBDEV_DELAY rule_full_sync(int linkage_type) {
+CLOUD_DELAY rule_full_sync(int linkage_type) {
     if (get_gw_ext_stat() == GW_EXT_RESTORE) {
         PR_DEBUG("stat is restore, so not sync linkage.");
         return {};
@@ -205,5 +205,5 @@ SUBDEV_DELAY rule_full_sync(int linkage_type) {
         return AFTER_BAD_LIST_MS;  // else a change in the app would wait half a day
     }
     failed_lists = 0;
-    return sync.is_stale() ? SUBDEV_DELAY() : take_list(sync, list.get());
+    return sync.is_stale() ? CLOUD_DELAY() : take_list(sync, list.get());
 }

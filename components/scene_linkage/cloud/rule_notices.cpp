@@ -30,12 +30,12 @@ struct NOTICES_S {
     std::set<std::string> deleted;
 };
 
-SUBDEV_DELAY fetch_changed();
-SUBDEV_DELAY delete_again();
+CLOUD_DELAY fetch_changed();
+CLOUD_DELAY delete_again();
 
 struct STATE_S {
-    SubdevWorker fetcher{{}, fetch_changed, rule_sync_place()};
-    SubdevWorker deleter{{}, delete_again, rule_sync_place()};
+    CloudWorker fetcher{{}, fetch_changed, rule_sync_place()};
+    CloudWorker deleter{{}, delete_again, rule_sync_place()};
     std::mutex mtx;  // guards the notices
     NOTICES_S notices[LINKAGE_RULE_NUM];
 };
@@ -133,7 +133,7 @@ bool update_rules(int linkage_type, const std::vector<std::string>& ids) {
     return true;
 }
 
-SUBDEV_DELAY fetch_changed() {
+CLOUD_DELAY fetch_changed() {
     for (const int type : {LINKAGE_OWN, LINKAGE_CLUSTER}) {
         const std::vector<std::string> ids = take(type, &NOTICES_S::changed);
         if (!ids.empty() && !update_rules(type, ids))
@@ -143,7 +143,7 @@ SUBDEV_DELAY fetch_changed() {
 }
 
 // An answer that was on its way may have brought a deleted rule back.
-SUBDEV_DELAY delete_again() {
+CLOUD_DELAY delete_again() {
     for (const int type : {LINKAGE_OWN, LINKAGE_CLUSTER}) {
         const std::set<std::string> ids = take(type, &NOTICES_S::deleted);
         for (const std::string& id : ids) scene_linkage_rule_remove(type, id);

@@ -24,7 +24,7 @@ int64_t some_seconds_ms(uint32_t least_s, uint32_t spread_s) {
 void on_cycle();
 
 struct TIMERS_S {
-    SubdevWorker full_syncs[LINKAGE_RULE_NUM] = {
+    CloudWorker full_syncs[LINKAGE_RULE_NUM] = {
         {{}, [] { return rule_full_sync(LINKAGE_OWN); }, rule_sync_place()},
         {{}, [] { return rule_full_sync(LINKAGE_CLUSTER); }, rule_sync_place()},
     };
@@ -41,7 +41,7 @@ void on_cycle() {
     const int64_t next_ms = some_seconds_ms(HALF_DAY_S, HALF_DAY_S);
     PR_DEBUG("update all cycle, next_time_s %d", int(next_ms / 1000));
     timers().cycle.within(next_ms);
-    for (SubdevWorker& sync : timers().full_syncs) LOG_CALL(sync.start(0));
+    for (CloudWorker& sync : timers().full_syncs) LOG_CALL(sync.start(0));
 }
 
 // A gateway that has rules can wait.
@@ -55,9 +55,9 @@ void ask_for_first_sync() {
 }  // namespace
 
 // After a failure its handles refuse every call.
-const SUBDEV_PLACE_S& rule_sync_place() {
+const CLOUD_PLACE_S& rule_sync_place() {
     static const auto* place = [] {
-        auto* made = new SUBDEV_PLACE_S;
+        auto* made = new CLOUD_PLACE_S;
         int ret = gw_thread_pool_get(THREAD_POOL_TYPE_NORMAL, "lkg_rule_up", made->thread);
         if (ret != 0) PR_ERR("gw_thread_pool_get fail:%d", ret);
         ret = gw_thread_pool_temp_get(made->passes);

@@ -18,16 +18,16 @@ constexpr int64_t ABILITY_MS = 1000;
 constexpr int64_t ABILITY_RETRY_MS = 20'000;
 constexpr int ABILITY_TRIES = 3;
 
-SUBDEV_DELAY wait_for_broker() {
-    return get_mqc_conn_stat() ? SUBDEV_DELAY() : OFFLINE_MS;
+CLOUD_DELAY wait_for_broker() {
+    return get_mqc_conn_stat() ? CLOUD_DELAY() : OFFLINE_MS;
 }
 
-SUBDEV_DELAY upload_lists();
-SUBDEV_DELAY upload_ability();
+CLOUD_DELAY upload_lists();
+CLOUD_DELAY upload_ability();
 
 struct STATE_S {
-    SubdevWorker lists{wait_for_broker, upload_lists, rule_sync_place()};
-    SubdevWorker ability{wait_for_broker, upload_ability, rule_sync_place()};
+    CloudWorker lists{wait_for_broker, upload_lists, rule_sync_place()};
+    CloudWorker ability{wait_for_broker, upload_ability, rule_sync_place()};
     std::atomic<bool> due[LINKAGE_RULE_NUM] = {};
     std::atomic<bool> ability_reported = false;
     std::atomic<int> ability_tries = 0;  // since it was last asked for
@@ -51,7 +51,7 @@ int upload_list(int linkage_type) {
     return scene_linkage_http_rule_takeover_all(linkage_type + 1, std::move(list), nullptr);
 }
 
-SUBDEV_DELAY upload_lists() {
+CLOUD_DELAY upload_lists() {
     if (get_gw_ext_stat() == GW_EXT_RESTORE) {
         PR_DEBUG("stat is restore, so not takeover");
         return {};
@@ -69,7 +69,7 @@ SUBDEV_DELAY upload_lists() {
     return {};
 }
 
-SUBDEV_DELAY upload_ability() {
+CLOUD_DELAY upload_ability() {
     STATE_S& st = state();
     if (st.ability_reported) {
         PR_DEBUG("report_ability already ok");

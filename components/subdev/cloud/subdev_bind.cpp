@@ -45,8 +45,8 @@ constexpr int CODE_GIVEN_UP = -30468;
 constexpr int RESET_BY_CLOUD = 0;
 constexpr int RESET_AT_BIND = 1;
 
-SUBDEV_DELAY wait_for_list();
-SUBDEV_DELAY run_pass();
+CLOUD_DELAY wait_for_list();
+CLOUD_DELAY run_pass();
 
 // A bound device that was reset and paired again. It works on with its old record until the
 // cloud has answered.
@@ -137,9 +137,9 @@ void forget_rebind(const REBIND_PTR& rebind) {
 // --- the worker
 
 // The list would delete what is bound while its request is under way.
-SUBDEV_DELAY wait_for_list() {
+CLOUD_DELAY wait_for_list() {
     if (subdev_bind_get_engr_cb()) return {};
-    return subdev_list_is_synced() ? subdev_wait_for_cloud() : 1000;
+    return subdev_list_is_synced() ? cloud_wait() : 1000;
 }
 
 int take_answer(const SUBDEV_NODE_PTR& node, const cJSON* answer) {
@@ -247,7 +247,7 @@ TRY_E visit(const SUBDEV_NODE_PTR& node) {
     return TRY_E::over;
 }
 
-SUBDEV_DELAY run_pass() {
+CLOUD_DELAY run_pass() {
     if (const auto engr = subdev_bind_get_engr_cb()) return engr->bind_work();
     PR_DEBUG("sub device bind start");
     bool did_work = false, waits = false;

@@ -82,9 +82,9 @@ int gw_subdev_update_dev_cntl(std::string_view id);
 // --- the installer's mode does these in the cloud's place; all are needed
 
 struct SUBDEV_BIND_ENGR_CBS_S {
-    SUBDEV_PASS_CB bind_work;
+    CLOUD_PASS_CB bind_work;
     std::function<int(std::string_view id)> unbind;
-    SUBDEV_PASS_CB upd_ver_work;
+    CLOUD_PASS_CB upd_ver_work;
 };
 int subdev_bind_reg_engr_cb(SUBDEV_BIND_ENGR_CBS_S cbs);
 std::optional<SUBDEV_BIND_ENGR_CBS_S> subdev_bind_get_engr_cb();

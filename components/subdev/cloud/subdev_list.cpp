@@ -28,12 +28,12 @@ constexpr uint32_t RETRY_S = 20;  // times the failures, and up to twice that
 constexpr uint32_t DAY_MIN = 1440;
 constexpr uint32_t AFTER_FAILURES_MIN = 20;
 
-SUBDEV_DELAY wait() {
+CLOUD_DELAY wait() {
     if (get_gw_nw_stat() == NET_CLOUD && get_gw_ext_stat() != GW_EXT_RESTORE) return {};
     return NOT_NOW_MS;
 }
 
-SUBDEV_DELAY run_pass();
+CLOUD_DELAY run_pass();
 
 struct STATE_S {
     SubdevWorker worker{wait, run_pass};
@@ -93,7 +93,7 @@ int sync_list() {
     return 0;
 }
 
-SUBDEV_DELAY run_pass() {
+CLOUD_DELAY run_pass() {
     STATE_S& st = state();
     const int ret = sync_list();
     if (ret != 0) PR_ERR("op_ret:%d", ret);

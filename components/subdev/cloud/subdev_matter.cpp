@@ -28,10 +28,10 @@ struct RELATION_S {
     std::string node_id = {};
 };
 
-SUBDEV_DELAY subdev_matter_relation_work();
+CLOUD_DELAY subdev_matter_relation_work();
 
 struct STATE_S {
-    SubdevWorker worker{subdev_wait_for_cloud, subdev_matter_relation_work};
+    SubdevWorker worker{cloud_wait, subdev_matter_relation_work};
 
     std::mutex mtx;                                            // guards the next
     std::map<std::string, RELATION_S, std::less<>> relations;  // bound, not yet confirmed
@@ -100,7 +100,7 @@ void confirm(NODES pending) {
     for (const SUBDEV_NODE_PTR& node : pending) ++node->topo.relation_times;
 }
 
-SUBDEV_DELAY subdev_matter_relation_work() {
+CLOUD_DELAY subdev_matter_relation_work() {
     NODES nodes = unconfirmed();
     if (nodes.empty()) {
         PR_DEBUG("dev_nums is zero,stop");

@@ -43,13 +43,13 @@ constexpr PASS_KIND_S DETAILS = {[](std::span<const std::string> ids, JSON_PTR& 
 constexpr PASS_KIND_S MATTER_DETAILS = {http_matter_info_detail_get, SUBDEV_TOPO_MATTER,
                                         SUBDEV_TOPO_AUTO};
 
-SUBDEV_DELAY wait() {
-    if (const SUBDEV_DELAY delay = subdev_wait_for_cloud()) return delay;
-    return get_gw_ext_stat() == GW_EXT_RESTORE ? SUBDEV_DELAY(RESTORE_MS) : std::nullopt;
+CLOUD_DELAY wait() {
+    if (const CLOUD_DELAY delay = cloud_wait()) return delay;
+    return get_gw_ext_stat() == GW_EXT_RESTORE ? CLOUD_DELAY(RESTORE_MS) : std::nullopt;
 }
 
 struct SERIES_S;
-SUBDEV_DELAY run_pass(SERIES_S& series);
+CLOUD_DELAY run_pass(SERIES_S& series);
 
 // Passes of one kind, until no node waits.
 struct SERIES_S {
@@ -175,7 +175,7 @@ void report_failed() {
     if (ret != 0) PR_ERR("http_subdev_add_result err:%d", ret);
 }
 
-SUBDEV_DELAY run_pass(SERIES_S& series) {
+CLOUD_DELAY run_pass(SERIES_S& series) {
     NODES nodes = waiting_nodes();
     if (nodes.empty()) {
         if (series.how.kind == SUBDEV_TOPO_PLAIN) report_failed();

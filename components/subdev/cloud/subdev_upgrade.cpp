@@ -16,7 +16,7 @@ constexpr uint32_t NEXT_DEVICE_S = 5;
 constexpr int64_t BUSY_MS = 5000;
 constexpr int64_t REPLACEMENT_MS = 60'000;
 
-SUBDEV_DELAY wait() {
+CLOUD_DELAY wait() {
     const uint8_t stat = get_gw_ext_stat();
     if (get_gw_nw_stat() < NET_CLOUD || stat == GW_EXT_UPGRADE || stat == GW_EXT_DEV_UPGRADE) {
         PR_DEBUG("Dev silent upgrade later, because: %d.", stat);
@@ -27,7 +27,7 @@ SUBDEV_DELAY wait() {
     return REPLACEMENT_MS;
 }
 
-SUBDEV_DELAY run_pass();
+CLOUD_DELAY run_pass();
 
 struct STATE_S {
     SubdevWorker worker{wait, run_pass};
@@ -58,7 +58,7 @@ void on_checked(bool error, bool done, uint32_t due_s) {
     (void)state().worker.start(int64_t{next_s} * 1000);  // logged there
 }
 
-SUBDEV_DELAY run_pass() {
+CLOUD_DELAY run_pass() {
     const int64_t next_walk_ms = int64_t{WALK_S + uni_random_range(WALK_SPREAD_S)} * 1000;
     const DEV_IF_PTR dev = next_online_device();
     if (!dev) {

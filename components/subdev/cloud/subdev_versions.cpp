@@ -43,14 +43,14 @@ int report(const SUBDEV_NODE_PTR& node, const DEV_IF_S& sent) {
     return 0;
 }
 
-SUBDEV_DELAY wait() {
+CLOUD_DELAY wait() {
     if (subdev_bind_get_engr_cb() || get_gw_nw_stat() == NET_CLOUD) return {};
     return RETRY_MS;
 }
 
-SUBDEV_DELAY run_pass() {
+CLOUD_DELAY run_pass() {
     if (const auto engr = subdev_bind_get_engr_cb()) return engr->upd_ver_work();
-    SUBDEV_DELAY next;
+    CLOUD_DELAY next;
     for (const SUBDEV_NODE_PTR& node : subdev_core_nodes(SUBDEV_BOUND)) {
         const DEV_IF_PTR dev = node->dev_if();
         const uint8_t stat = node->bind.upd_ver_stat;

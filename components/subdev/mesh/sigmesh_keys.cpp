@@ -17,7 +17,7 @@ constexpr unsigned TRIES_MAX = 20;
 constexpr unsigned QUICK_TRIES = 2;
 constexpr int64_t RETRY_MS = 5000;
 
-SUBDEV_DELAY run_pass();
+CLOUD_DELAY run_pass();
 
 struct STATE_S {
     SubdevWorker worker{{}, run_pass};
@@ -69,7 +69,7 @@ int subdev_sigmesh_key_sync(STATE_S& st, unsigned home) {
     return 0;
 }
 
-SUBDEV_DELAY run_pass() {
+CLOUD_DELAY run_pass() {
     STATE_S& st = state();
     std::unique_lock lock(st.mtx);
     if (!st.need_sync) return {};

@@ -26,13 +26,13 @@ constexpr int64_t MINUTE_MS = 60'000;
 
 enum DP_SYNC_STAT_E { E_STAT_DP_NORMAL = 0, E_STAT_DP_SYNC = 1 };
 
-SUBDEV_DELAY wait() {
-    if (!subdev_wait_for_cloud()) return {};
+CLOUD_DELAY wait() {
+    if (!cloud_wait()) return {};
     PR_DEBUG("network is invaild or unactivated.");
     return MINUTE_MS;
 }
 
-SUBDEV_DELAY resync();
+CLOUD_DELAY resync();
 
 struct STATE_S {
     SubdevWorker worker{wait, resync, SubdevWorker::Handle::own};  // a request for each rule
@@ -134,7 +134,7 @@ bool fetch_all() {
     return rcd_db_save_all() == 0 && settled;
 }
 
-SUBDEV_DELAY resync() {
+CLOUD_DELAY resync() {
     STATE_S& st = state();
     std::unique_lock lock(st.mtx);
     st.asked_again = false;

@@ -212,7 +212,7 @@ bool has_left(const DP_SYNC_RULE_TARGET_S& target) {
     return true;
 }
 
-SUBDEV_DELAY tidy() {
+CLOUD_DELAY tidy() {
     STATE_S& st = state();
     const std::lock_guard change(st.change_mtx);
     (void)edit_all(st, [](DP_SYNC_RULE_S& rule) {  // else tomorrow

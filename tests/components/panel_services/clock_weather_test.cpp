@@ -240,13 +240,14 @@ TEST(Weather, IsFetchedAgainAsTheLastAnswerSays) {
         {R"({"data":{"w.temp":-3},"expiration":5})", 5, 1},
         {"", 1, 1},
     };
+    clock_stop();
     ASSERT_EQ(rori_weather_init(), 0);
     ty_publish_event("mqtt.con");
     EXPECT_EQ(weather_in_ms, 5u);
     for (const auto& step : steps) {
         SCOPED_TRACE(&step - steps);
         answers = {step.answer};
-        weather_in_ms = 0;
+        clock_pass(int64_t(std::exchange(weather_in_ms, 0)));
         weather_due();
         run_jobs();
         EXPECT_EQ(weather_in_ms, step.next_minutes * 60'000);
@@ -301,7 +302,7 @@ int gw_thread_pool_cr_tm_msg_hand(GW_THRD_POOL_HDL, WORKQ_CB callback, TM_MSG_HA
     return 0;
 }
 
-int gw_thread_pool_start_tm_msg(GW_THRD_POOL_HDL, const TM_MSG_HANDLE&, uint64_t ms, TIMER_TYPE_E) {
+int tal_workqueue_start_delayed(const DELAYED_WORK_HANDLE&, uint64_t ms, TIMER_TYPE_E) {
     weather_in_ms = ms;
     return 0;
 }

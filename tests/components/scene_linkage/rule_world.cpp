@@ -26,6 +26,7 @@
 #include "storage/rori_ws_db.h"
 #include "subdev/gw_subdev.h"
 #include "subdev/heartbeat/subdev_hb.h"
+#include "subdev/subdev_worker.h"
 #include "svc_gw_base/rori_iot_api.h"
 #include "svc_rori_cloud/cloud_log.h"
 #include "svc_rori_cloud/mqc_app.h"
@@ -150,7 +151,7 @@ void run(const std::string& rule_id) {
 }
 
 void settle() {
-    const SUBDEV_PLACE_S& place = rule_sync_place();
+    const CLOUD_PLACE_S& place = rule_sync_place();
     wait_behind(subdev_base_post);  // the one pool thread
     wait_behind(security_post);
     wait_behind([&](auto done) { return gw_thread_pool_temp_add(place.passes, done); });

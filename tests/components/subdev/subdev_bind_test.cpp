@@ -236,9 +236,7 @@ TEST_F(Subdev, ADeviceLeavesOnlyWhenTheCloudHasLetItGo) {
 TEST_F(Subdev, AnInstallerTakesTheCloudsPlace) {
     world.net = NET_OFFLINE;
     add_device("d1");
-    const auto work = [](const char* name) {
-        return [name] { return note(name), SUBDEV_DELAY(); };
-    };
+    const auto work = [](const char* name) { return [name] { return note(name), CLOUD_DELAY(); }; };
     const auto unbind = [](std::string_view) { return note("engr unbind"), 0; };
     ASSERT_EQ(subdev_bind_reg_engr_cb({work("engr bind"), unbind, work("engr versions")}), 0);
     EXPECT_EQ(ask_bind("d2") + rori_iot_gw_subdev_update_versions("d1", "2", {}, false), 0);

@@ -110,13 +110,13 @@ TEST_F(Subdev, AWorkerAsksOnceMoreWhenItsTurnHasCome) {
     ASSERT_EQ(subdev_base_temp_add([until = released.get_future().share()] { until.wait(); }), 0);
     std::atomic<int> asked = 0, passes = 0;
     std::atomic<bool> cloud_is_away = false;
-    const auto wait = [&]() -> SUBDEV_DELAY {
+    const auto wait = [&]() -> CLOUD_DELAY {
         const bool put_off = cloud_is_away;
         ++asked;
-        return put_off ? SUBDEV_DELAY(1000) : std::nullopt;
+        return put_off ? CLOUD_DELAY(1000) : std::nullopt;
     };
     // Never destroyed: its timer may still be in use.
-    auto* worker = new SubdevWorker(wait, [&]() -> SUBDEV_DELAY { return ++passes, std::nullopt; });
+    auto* worker = new SubdevWorker(wait, [&]() -> CLOUD_DELAY { return ++passes, std::nullopt; });
     ASSERT_EQ(worker->start(1), 0);
     clock_pass(1);
     ASSERT_TRUE(eventually([&] { return asked == 1; }));
