@@ -38,8 +38,8 @@ void engineer_check_in_normal() {
         (void)gw_engineer_check(engr_folder(), engineer_dir_remove);  // most homes had no installer
 }
 
-int __gw_engr_upgrade_stat_report(const void* data) {
-    if (const int stat = data ? *static_cast<const int*>(data) : 0; stat != 1) {
+int __gw_engr_upgrade_stat_report(const int& stat) {
+    if (stat != 1) {
         PR_ERR("__gw_engr_upgrade_stat_report error %d", stat);
         return OPRT_INVALID_PARM;
     }
@@ -47,9 +47,7 @@ int __gw_engr_upgrade_stat_report(const void* data) {
         R"({"data":{"reqType":"engr_gw_upgrade_status","updateStatus":1}})");
 }
 
-int on_active(const void* data) {
-    if (!data) return OPRT_INVALID_PARM;
-    const uint32_t status = *static_cast<const uint32_t*>(data);
+int on_active(const uint32_t& status) {
     const bool has_home = status == GW_STATUS_ACTIVATED || status == GW_STATUS_RUNNING;
     if (!has_home || rori_engr_is_engineer_mode()) return 0;
     PR_DEBUG("normal active, clean engr flag");
@@ -57,21 +55,18 @@ int on_active(const void* data) {
 }
 
 // The radio serves both modes, and must not send away the devices of the other one.
-int on_device_operation(const void* data) {
-    if (!data) return OPRT_INVALID_PARM;
+int on_device_operation(const GW_SUB_OPT_S&) {
     engineer_check_in_normal();
     return rori_engr_is_engineer_mode() ? rori_iot_ext_engr_dev_flag_create(true)
                                         : rori_iot_ext_normal_dev_flag_create(true);
 }
 
-int on_init(const void*) {
+int on_init(const uint32_t&) {
     engineer_check_in_normal();
     return 0;
 }
 
-int on_reset(const void* data) {
-    if (!data) return OPRT_INVALID_PARM;
-    const uint32_t type = *static_cast<const uint32_t*>(data);
+int on_reset(const uint32_t& type) {
     if (!reset_kind(int(type)).to_factory || rori_engr_is_engineer_mode()) return 0;
     LOG_CALL(engineer_dir_remove(engr_folder()));
     return rori_iot_ext_normal_dev_flag_create(false);
@@ -79,18 +74,12 @@ int on_reset(const void* data) {
 
 int engineer_gw_event_subscribe() {
     constexpr char SUBSCRIBER[] = "gw_engr";
-    constexpr struct {
-        const char* name;
-        int (*handle)(const void*);
-    } EVENTS[] = {{GW_EVT_ACTIVE_STAT, on_active},
-                  {GW_EVT_SUB_OPT_STAT, on_device_operation},
-                  {GW_EVT_INIT_STAT, on_init},
-                  {GW_EVT_RESET_STAT, on_reset}};
-    for (const auto& [name, handle] : EVENTS)
-        if (const int ret = gw_event_subscribe(name, SUBSCRIBER, handle); ret != 0) return ret;
-    if (!rori_engr_is_engineer_mode()) return 0;
-    const int ret =
-        gw_event_subscribe(GW_EVT_UPGRADE_STAT, SUBSCRIBER, __gw_engr_upgrade_stat_report);
+    int ret = gw_event_subscribe(GW_EVT_ACTIVE_STAT, SUBSCRIBER, on_active);
+    if (ret == 0) ret = gw_event_subscribe(GW_EVT_SUB_OPT_STAT, SUBSCRIBER, on_device_operation);
+    if (ret == 0) ret = gw_event_subscribe(GW_EVT_INIT_STAT, SUBSCRIBER, on_init);
+    if (ret == 0) ret = gw_event_subscribe(GW_EVT_RESET_STAT, SUBSCRIBER, on_reset);
+    if (ret != 0 || !rori_engr_is_engineer_mode()) return ret;
+    ret = gw_event_subscribe(GW_EVT_UPGRADE_STAT, SUBSCRIBER, __gw_engr_upgrade_stat_report);
     return ret == 0 ? user_engr_reg_extra_lan() : ret;
 }
 

@@ -21,6 +21,12 @@ int gw_event_publish(std::string_view name, const void* data) {
 
 int gw_event_subscribe(std::string_view name, std::string_view desc, EVENT_SUBSCRIBE_CB callback,
                        SUBSCRIBE_TYPE_E type) {
+    const void* who = callback_identity(callback);
+    return gw_event_subscribe_as(name, desc, who, std::move(callback), type);
+}
+
+int gw_event_subscribe_as(std::string_view name, std::string_view desc, const void* who,
+                          EVENT_SUBSCRIBE_CB callback, SUBSCRIBE_TYPE_E type) {
     if (name.empty() || desc.empty()) return OPRT_INVALID_PARM;
-    return ty_subscribe_event(prefixed(name), prefixed(desc), std::move(callback), type);
+    return event_subscribe_as(prefixed(name), prefixed(desc), who, std::move(callback), type);
 }

@@ -77,7 +77,7 @@ int rori_cc_bsct_init() {
 
 int rori_cc_bsct_proxy_init() {
     PR_DEBUG("init bsct porxy");
-    return ty_subscribe_event(GW_EVT_GW_BASE_RUN, "cc_bcst_proxy", [](void*) {
+    return GW_EVT_GW_BASE_RUN.listen("cc_bcst_proxy", [] {
         LOG_CALL(rori_cc_bsct_reg_recv_cb(__lan_bsct_recv_cb));
         return OPRT_OK;
     });

@@ -261,7 +261,7 @@ int on_run() {
     }
     if (const int ret = start_services(); ret != OPRT_OK) return ret;
     services_started();
-    return ty_publish_event(GW_EVT_GW_BASE_RUN, nullptr);
+    return GW_EVT_GW_BASE_RUN.tell();
 }
 
 // The cloud may have reset the gateway's old home, which a replacement in progress must

@@ -192,7 +192,7 @@ int rori_iot_sdk_start() {
     LOG_CALL(rori_iot_reg_online_notify_cb(1, protocol_mgr_online));
     LOG_CALL(gw_event_publish(GW_EVT_SUB_RUN));
     sdk_handlers_reg_requests();
-    LOG_CALL(gw_event_publish(GW_EVT_INIT_STAT, &SERVICES_UP));
+    LOG_CALL(gw_event_publish(GW_EVT_INIT_STAT, SERVICES_UP));
     sdk_handlers_reg_lqi_query();
     LOG_CALL(rori_iot_gw_cap_report());
     return OPRT_OK;

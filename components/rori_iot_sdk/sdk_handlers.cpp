@@ -56,16 +56,12 @@ void change_app(const std::function<void(APP_S&)>& change) {
     st.app = std::make_shared<const APP_S>(std::move(changed));
 }
 
-void publish_number(std::string_view event, uint32_t value) {
-    LOG_CALL(gw_event_publish(event, &value));
-}
-
 // --- the core's callbacks
 
 void on_active_stat(uint8_t status) {
     PR_INFO("device active stat update, status: %d", status);
-    publish_number(GW_EVT_CTL_DEVADD, 0);  // nothing joins while the home changes
-    publish_number(GW_EVT_ACTIVE_STAT, status);
+    LOG_CALL(gw_event_publish(GW_EVT_CTL_DEVADD, 0));  // nothing joins while the home changes
+    LOG_CALL(gw_event_publish(GW_EVT_ACTIVE_STAT, status));
     if (const auto tell = app()->gw.gw_active_stat_cb) tell(status);
 }
 
@@ -73,7 +69,7 @@ void on_active_stat(uint8_t status) {
 int on_upgrade(const FW_UG_S& info) {
     constexpr uint8_t RADIO_LAST = 8;
     PR_INFO("device upgrade, tp: %d", info.tp);
-    LOG_CALL(gw_event_publish(GW_EVT_CTL_UPGRADE, &info));
+    LOG_CALL(gw_event_publish(GW_EVT_CTL_UPGRADE, info));
     if (info.tp != 0 && info.tp <= RADIO_LAST) return OPRT_OK;
     const auto callbacks = app();
     return callbacks->gw.gw_upgrade_cb ? callbacks->gw.gw_upgrade_cb(info) : OPRT_NOT_SUPPORTED;
@@ -81,8 +77,8 @@ int on_upgrade(const FW_UG_S& info) {
 
 void on_reset(int reset_type) {
     PR_INFO("device reset, type: %d", reset_type);
-    publish_number(GW_EVT_CTL_DEVADD, 0);
-    publish_number(GW_EVT_RESET_STAT, static_cast<uint32_t>(reset_type));
+    LOG_CALL(gw_event_publish(GW_EVT_CTL_DEVADD, 0));
+    LOG_CALL(gw_event_publish(GW_EVT_RESET_STAT, uint32_t(reset_type)));
     const RESET_KIND_S& kind = reset_kind(reset_type);
     if (kind.to_factory && !kind.goes_on) devos_forget_keys();
     if (const auto tell = app()->gw.gw_reset_cb) tell(reset_type);
@@ -118,17 +114,13 @@ int on_schema_update(void*) {
     return reboot();
 }
 
-int on_dev_add(void* data) {
-    if (!data) return OPRT_INVALID_PARM;
-    const uint32_t seconds = *static_cast<const uint32_t*>(data);
+int on_dev_add(const uint32_t& seconds) {
     const auto permit = protocol_mgr_subdev_cbs().dev_add_permit;
     (void)permit(0, seconds != 0, seconds);  // the alarm may refuse it
     return OPRT_OK;
 }
 
-int on_ctl_reset(void* data) {
-    if (!data) return OPRT_INVALID_PARM;
-    const uint32_t type = *static_cast<const uint32_t*>(data);
+int on_ctl_reset(const uint32_t& type) {
     PR_INFO("gw reset ctl type:%u", unsigned(type));
     if (type == GW_RESET_CTL_UNACTIVE) return rori_iot_gw_unactive();
     if (type == GW_RESET_CTL_UNREGISTER) return rori_iot_gw_unregister();
@@ -139,7 +131,7 @@ int on_ctl_reset(void* data) {
 // --- network status
 
 int on_cloud(uint32_t connected) {
-    publish_number(GW_EVT_NET_STAT, connected);
+    LOG_CALL(gw_event_publish(GW_EVT_NET_STAT, connected));
     if (const auto tell = app()->internet) tell(static_cast<int>(connected));
     return OPRT_OK;
 }
@@ -148,7 +140,7 @@ int on_wired(uint8_t status) {
     PR_DEBUG("base nw stat: %d", status);
     const auto callbacks = app();
     if (status <= 1 && callbacks->wired) callbacks->wired(status);
-    return gw_event_publish(GW_EVT_WIRED_STAT, &status);
+    return gw_event_publish(GW_EVT_WIRED_STAT, status);
 }
 
 int wifi_status_for_app(uint8_t status) {
@@ -164,7 +156,7 @@ int wifi_status_for_app(uint8_t status) {
 int on_wifi(uint8_t status) {
     PR_DEBUG("wifi nw stat: %d", status);
     if (const auto tell = app()->wifi) tell(wifi_status_for_app(status));
-    return gw_event_publish(GW_EVT_WIFI_STAT, &status);
+    return gw_event_publish(GW_EVT_WIFI_STAT, status);
 }
 
 // --- what the cloud asks
@@ -218,7 +210,7 @@ int on_lqi_query(const cJSON* request) {
         return OPRT_BAD_JSON;
     }
     const GW_LQI_QUERY_S query = {.kind = static_cast<uint32_t>(kind - KINDS), .request = request};
-    return gw_event_publish(GW_EVT_LQI_QUERY, &query);
+    return gw_event_publish(GW_EVT_LQI_QUERY, query);
 }
 
 // --- leaving the home
@@ -279,7 +271,7 @@ void sdk_handlers_fill_iot_cbs(GW_IOT_CBS_S& cbs) {
 void sdk_handlers_subscribe() {
     LOG_CALL(ty_subscribe_event("schema.update", SUBSCRIBER, on_schema_update));
     LOG_CALL(EVENT_REBOOT.listen(SUBSCRIBER, on_reboot));
-    LOG_CALL(gw_event_subscribe(GW_EVT_CTL_REBOOT, SUBSCRIBER, [](void*) { return on_reboot(); }));
+    LOG_CALL(gw_event_subscribe(GW_EVT_CTL_REBOOT, SUBSCRIBER, on_reboot));
     LOG_CALL(gw_event_subscribe(GW_EVT_CTL_DEVADD, SUBSCRIBER, on_dev_add));
     LOG_CALL(gw_event_subscribe(GW_EVT_CTL_RESET, SUBSCRIBER, on_ctl_reset));
 }

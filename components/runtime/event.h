@@ -32,17 +32,8 @@ struct Event {
 
     int listen(std::string_view desc, LISTENER tell,
                SUBSCRIBE_TYPE_E type = SUBSCRIBE_TYPE_NORMAL) const {
-        if (!tell) return OPRT_INVALID_PARM;
         const void* who = callback_identity(tell);
-        return event_subscribe_as(
-            name, desc, who,
-            [tell = std::move(tell)]([[maybe_unused]] void* data) {
-                if constexpr (sizeof...(DATA) == 0)
-                    return tell();
-                else
-                    return data ? tell(*static_cast<const DATA*>(data)...) : OPRT_INVALID_PARM;
-            },
-            type);
+        return event_subscribe_as(name, desc, who, untyped(std::move(tell)), type);
     }
 
     int ignore(std::string_view desc) const { return ty_unsubscribe_event(name, desc); }
@@ -50,5 +41,16 @@ struct Event {
     // The last result that was not 0, else 0.
     int tell(const DATA&... data) const {
         return ty_publish_event(name, const_cast<DATA*>(&data)...);  // the bus knows no const
+    }
+
+    // What the bus calls.
+    static EVENT_SUBSCRIBE_CB untyped(LISTENER tell) {
+        if (!tell) return nullptr;
+        return [tell = std::move(tell)]([[maybe_unused]] void* data) {
+            if constexpr (sizeof...(DATA) == 0)
+                return tell();
+            else
+                return data ? tell(*static_cast<const DATA*>(data)...) : OPRT_INVALID_PARM;
+        };
     }
 };

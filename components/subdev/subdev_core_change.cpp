@@ -198,7 +198,7 @@ int remove_if_there(const SUBDEV_NODE_PTR& node, std::string_view id) {
     return 0;
 }
 
-int forget_former_home(void*) {
+int forget_former_home(const uint32_t&) {
     for (const auto state : {SUBDEV_BOUND, SUBDEV_NOT_BOUND})
         for (const SUBDEV_NODE_PTR& node : subdev_core_nodes(state))
             if (node->is_gone()) (void)subdev_core_del_node(node);  // or somebody else just did

@@ -88,9 +88,8 @@ int record_report(bool reported) {
 }
 
 // New firmware of the panel itself may show more.
-int on_upgrade(void* data) {
-    if (!data) return OPRT_INVALID_PARM;
-    return static_cast<const FW_UG_S*>(data)->tp == 0 ? record_report(false) : OPRT_OK;
+int on_upgrade(const FW_UG_S& firmware) {
+    return firmware.tp == 0 ? record_report(false) : OPRT_OK;
 }
 
 }  // namespace

@@ -83,9 +83,8 @@ int rori_ctrl_center_init(std::string_view db_path) {
 }
 
 int rori_ctrl_center_bt_hb_init() {
-    const int ret = ty_subscribe_event(GW_EVT_GW_BASE_RUN, TY_CTRL_EVENT_DESC, [](void*) {
-        return gw_subdev_dev_traversal_all(set_bt_heartbeat);
-    });
-    if (ret != OPRT_OK) PR_ERR("call ty_subscribe_event(%s) return %d", GW_EVT_GW_BASE_RUN, ret);
+    const int ret = GW_EVT_GW_BASE_RUN.listen(
+        TY_CTRL_EVENT_DESC, [] { return gw_subdev_dev_traversal_all(set_bt_heartbeat); });
+    if (ret != OPRT_OK) PR_ERR("ret:%d", ret);
     return ret;
 }

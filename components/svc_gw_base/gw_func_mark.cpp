@@ -123,12 +123,7 @@ int on_ability(void* data) {
     return OPRT_OK;
 }
 
-int on_reset(void* data) {
-    if (!data) {
-        PR_ERR("Param invalid.");
-        return OPRT_INVALID_PARM;
-    }
-    const uint32_t type = *static_cast<const uint32_t*>(data);
+int on_reset(const uint32_t& type) {
     if (!reset_kind(int(type)).to_factory) return OPRT_OK;  // it keeps its set-up
     PR_DEBUG("delete hardware ability");
     return wd_common_delete(STORE_KEY);

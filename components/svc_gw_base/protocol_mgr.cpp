@@ -113,14 +113,15 @@ void on_dp_query(const SF_DP_QUERY_S& query) {
 
 // --- what happens to a device
 
-void publish(const char* event, const void* data) {
+template <class DATA>
+void publish(const GwEvent<DATA>& event, const DATA& data) {
     const int ret = gw_event_publish(event, data);
     if (ret != OPRT_OK) PR_ERR("ret:%d", ret);
 }
 
 void publish_operation(std::string_view dev_id, GW_SUB_OPT_E operation) {
     const GW_SUB_OPT_S done = {std::string(dev_id), operation};
-    publish(GW_EVT_SUB_OPT_STAT, &done);
+    publish(GW_EVT_SUB_OPT_STAT, done);
 }
 
 int on_upgrade(std::string_view dev_id, const FW_UG_S& info) {
@@ -217,7 +218,7 @@ int on_permit_join(uint8_t type, bool permit, uint32_t timeout_s) {
     for (const auto& node : managers())
         if (node.cbs->dev_add_permit) (void)node.cbs->dev_add_permit(type, permit, timeout_s);
     const GW_PERMIT_STAT_S stat = {type, permit, timeout_s};
-    publish(GW_EVT_ADD_PERMIT_STAT, &stat);
+    publish(GW_EVT_ADD_PERMIT_STAT, stat);
     return 1;
 }
 
@@ -330,7 +331,7 @@ void protocol_mgr_hb_query(std::string_view dev_id) {
 
 void protocol_mgr_fake_off(int value, std::string_view dev_id) {
     const GW_DEV_STAT_S stat = {std::string(dev_id), uint32_t(value)};
-    publish(GW_EVT_DEV_FAKE_OFF, &stat);
+    publish(GW_EVT_DEV_FAKE_OFF, stat);
 }
 
 void protocol_mgr_online(std::string_view dev_id, bool online) {
@@ -338,5 +339,5 @@ void protocol_mgr_online(std::string_view dev_id, bool online) {
     if (!manager) return;
     if (manager->dev_online_stat) manager->dev_online_stat(dev_id, online);
     const GW_DEV_STAT_S stat = {std::string(dev_id), online};
-    publish(GW_EVT_DEV_ONLINE, &stat);
+    publish(GW_EVT_DEV_ONLINE, stat);
 }

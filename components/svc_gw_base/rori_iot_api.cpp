@@ -88,8 +88,7 @@ int rori_iot_set_log_bool_time(bool with_ms) {
 
 int rori_iot_gw_log_persist_trigger() {
     PR_DEBUG("gw app log save trigger.");
-    const uint32_t none = 0;
-    const int ret = gw_event_publish(GW_EVT_LOG_PERSIST, &none);
+    const int ret = gw_event_publish(GW_EVT_LOG_PERSIST, 0);
     if (ret != OPRT_OK) PR_ERR("ret:%d", ret);
     return ret;
 }

@@ -77,9 +77,7 @@ int take_rcp(const cJSON* rcp) {
     return ret;
 }
 
-int __event_cb_dev_add(const void* data) {
-    if (!data) return OPRT_INVALID_PARM;
-    const auto& event = *static_cast<const GW_PERMIT_STAT_S*>(data);
+int __event_cb_dev_add(const GW_PERMIT_STAT_S& event) {
     const bool is_any_kind = event.dev_type == 0 || event.dev_type == 0xFF;
     if (is_any_kind || event.dev_type == DEV_TYPE_ZIGBEE)
         permit_listener().tell(event.permit != 0, event.timeout_s);

@@ -226,9 +226,7 @@ constexpr uint8_t FIRMWARE_ZIGBEE = 3;
 
 std::atomic<uint32_t> cloud_connected = 0;
 
-int __gw_evt_cb_reset_all_dev(const void* data) {
-    if (!data) return OPRT_INVALID_PARM;
-    const uint32_t type = *static_cast<const uint32_t*>(data);
+int __gw_evt_cb_reset_all_dev(const uint32_t& type) {
     PR_NOTICE("__gw_evt_cb_reset type %u", type);
     const bool to_factory = type == GW_RESET_LOCAL_FACTORY || type == GW_RESET_REMOTE_FACTORY;
     // First, for all that follows takes its time, and people pull the plug after a reset. The
@@ -241,9 +239,7 @@ int __gw_evt_cb_reset_all_dev(const void* data) {
     return OPRT_OK;
 }
 
-int __gw_evt_cb_active_stat(const void* data) {
-    if (!data) return OPRT_INVALID_PARM;
-    const uint32_t status = *static_cast<const uint32_t*>(data);
+int __gw_evt_cb_active_stat(const uint32_t& status) {
     PR_DEBUG("gw status changed to %u ", status);
     if (status == GW_STATUS_ACTIVATED || status == GW_STATUS_RUNNING) rori_z3_gw_info_post_start();
     if (status == GW_STATUS_ACTIVATED && !gw_mgr_get_engr_mode())
@@ -252,9 +248,7 @@ int __gw_evt_cb_active_stat(const void* data) {
     return OPRT_OK;
 }
 
-int __gw_evt_cb_net_stat(const void* data) {
-    if (!data) return OPRT_INVALID_PARM;
-    const uint32_t now = *static_cast<const uint32_t*>(data);
+int __gw_evt_cb_net_stat(const uint32_t& now) {
     const uint32_t before = cloud_connected.exchange(now);
     PR_DEBUG("network status is:%u old_nw_stat:%u", now, before);
     if (now == 1)
@@ -264,9 +258,7 @@ int __gw_evt_cb_net_stat(const void* data) {
     return OPRT_OK;
 }
 
-int __gw_evt_cb_upgrade(const void* data) {
-    if (!data) return OPRT_INVALID_PARM;
-    const auto& firmware = *static_cast<const FW_UG_S*>(data);
+int __gw_evt_cb_upgrade(const FW_UG_S& firmware) {
     if (firmware.tp == FIRMWARE_ZIGBEE) LOG_CALL(rori_z3_gw_ota_start(firmware));
     return OPRT_OK;
 }
@@ -347,5 +339,5 @@ void zigbee_callbacks_subscribe() {
 
     const uint32_t connected =
         get_mqc_conn_stat() != 0;  // the cloud is often quicker than the radio
-    LOG_CALL(__gw_evt_cb_net_stat(&connected));
+    LOG_CALL(__gw_evt_cb_net_stat(connected));
 }

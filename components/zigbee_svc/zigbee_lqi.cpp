@@ -292,13 +292,12 @@ int handle_all(const cJSON* request) {
     return 0;
 }
 
-int on_query(const void* data) {
-    const auto* query = static_cast<const GW_LQI_QUERY_S*>(data);
-    if (!query || !query->request) {
+int on_query(const GW_LQI_QUERY_S& query) {
+    if (!query.request) {
         PR_ERR("err data");
         return OPRT_INVALID_PARM;
     }
-    return query->kind == GW_LQI_ZIGBEE ? rori_z3_lqi_query_handle(query->request) : 0;
+    return query.kind == GW_LQI_ZIGBEE ? rori_z3_lqi_query_handle(query.request) : 0;
 }
 
 }  // namespace

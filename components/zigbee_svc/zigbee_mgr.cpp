@@ -169,7 +169,7 @@ int __zigbee_srv_intf_start() {
     return ret;
 }
 
-int __gw_evt_cb_srv_start(const void*) {
+int __gw_evt_cb_srv_start() {
     change([](STATE_S& st) { st.sub_run = true; });
     return OPRT_OK;
 }

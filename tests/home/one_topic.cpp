@@ -46,7 +46,7 @@ int hear(const WORD_S& word) {
 
 int main() {
     std::promise<void> runs;
-    (void)ty_subscribe_event(GW_EVT_GW_BASE_RUN, "one topic", [&](void*) {
+    (void)GW_EVT_GW_BASE_RUN.listen("one topic", [&] {
         runs.set_value();
         return 0;
     });

@@ -21,8 +21,7 @@ TEST(Gateway, SavesItsRecordsBeforeItEnds) {
         ASSERT_TRUE(rori_devos_get_upgrade_cmd_allow()) << "deaf while firmware comes";
         ASSERT_EQ(rcd_db_create("table", 1024), 0);
         ASSERT_EQ(rcd_entry_kv_write("table", "key", "value"), 0);
-        const uint32_t reason = 0;
-        gw_event_publish(GW_EVT_CTL_REBOOT, &reason);
+        gw_event_publish(GW_EVT_CTL_REBOOT);
         ADD_FAILURE() << "it goes on";
     };
     ASSERT_EQ(in_child(write_and_reboot), 0);

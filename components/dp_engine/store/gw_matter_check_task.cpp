@@ -56,7 +56,7 @@ void _check_task_run() {
         PR_DEBUG("dp_engine check task finish");
     }
     if (const TRANS_FILE_CHECK_EVENT_S event; !st.has_run.exchange(true))
-        LOG_CALL(gw_event_publish(GW_EVT_DP_ENGINE_FILE_CHECK, &event));
+        LOG_CALL(gw_event_publish(GW_EVT_DP_ENGINE_FILE_CHECK, event));
     gw_matter_engine_set_ready();
 }
 

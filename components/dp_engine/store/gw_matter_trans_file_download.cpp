@@ -150,6 +150,6 @@ int gw_matter_trans_file_download(std::string_view dev_id, std::string_view vers
     if (ret != 0) return ret;
     PR_DEBUG("dp_engine file_download finish %s", name.c_str());
     const TRANS_FILE_CHECK_EVENT_S event = {parts.file_key, version.empty()};
-    LOG_CALL(gw_event_publish(GW_EVT_DP_ENGINE_FILE_CHECK, &event));
+    LOG_CALL(gw_event_publish(GW_EVT_DP_ENGINE_FILE_CHECK, event));
     return 0;
 }

@@ -245,7 +245,7 @@ int on_topology(void* data) {
     return 0;
 }
 
-int dev_replace_ability_report_cb(void*) {
+int dev_replace_ability_report_cb() {
     PR_DEBUG("Enter device replace ability report callback.");
     return gw_http_report_meta("gwSpSubTr", R"({\"gwSpSubTr\":true})");  // repeats by itself
 }
@@ -273,8 +273,7 @@ int listen() {
     if (ret == 0)
         ret = ty_subscribe_event(SUBDEV_EVT_UNBIND, "dev_unbind",
                                  on_device<DEV_RPL_STAT_B, GIVE_AWAY>);
-    if (ret == 0)
-        ret = ty_subscribe_event(GW_EVT_GW_BASE_RUN, "dev_replace", dev_replace_ability_report_cb);
+    if (ret == 0) ret = GW_EVT_GW_BASE_RUN.listen("dev_replace", dev_replace_ability_report_cb);
     return ret;
 }
 

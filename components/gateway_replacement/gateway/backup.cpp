@@ -160,8 +160,8 @@ int fault_replace_backup_init() {
          {SUBDEV_EVT_BIND, SUBDEV_EVT_UNBIND, EVENT_GROUP_SCENE_STO, EVENT_Z3_NETWORK_STO})
         if (const int ret = ty_subscribe_event(event, SUBSCRIBER, __gw_flt_rpl_cfg_change_cb))
             return ret;
-    if (const int ret =
-            gw_event_subscribe(GW_EVT_MTR_FABRIC_CHANGED, SUBSCRIBER, __gw_flt_rpl_cfg_change_cb))
+    if (const int ret = gw_event_subscribe(GW_EVT_MTR_FABRIC_CHANGED, SUBSCRIBER,
+                                           [] { return __gw_flt_rpl_cfg_change_cb(nullptr); }))
         PR_ERR("GW_EVT_MTR_FABRIC_CHANGED faild:%d.", ret);
     LOG_CALL(mqc_ng_reg_ext_proto("fault_replace_backup", __fault_replace_backup_cb));
     return 0;

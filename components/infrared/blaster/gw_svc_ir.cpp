@@ -122,8 +122,7 @@ int on_ir_code_copy(cJSON* request) {
 
 // --- the start
 
-int on_sub_device(void* data) {
-    const auto& change = *static_cast<const GW_SUB_OPT_S*>(data);
+int on_sub_device(const GW_SUB_OPT_S& change) {
     const bool is_gone =
         change.operation == GW_SUB_DELETED || change.operation == GW_SUB_DELETED_BY_SYNC;
     return is_gone ? gw_svc_ir_dev_del(change.dev_id) : OPRT_OK;

@@ -127,15 +127,14 @@ int set_window(uint32_t seconds, std::string only_dev) {
 
 void publish_open(uint32_t dev_type, uint32_t seconds) {
     const GW_PERMIT_STAT_S permit_msg = {dev_type, seconds != 0, seconds};
-    if (const int ret = gw_event_publish(GW_EVT_ADD_PERMIT_STAT, &permit_msg); ret != 0)
-        PR_ERR("call %s return %d", "gw_event_publish(GW_EVT_ADD_PERMIT_STAT, &permit_msg)", ret);
+    if (const int ret = gw_event_publish(GW_EVT_ADD_PERMIT_STAT, permit_msg); ret != 0)
+        PR_ERR("call %s return %d", "gw_event_publish(GW_EVT_ADD_PERMIT_STAT, permit_msg)", ret);
 }
 
 // Comes back in this thread as rori_z3_PermitJoin.
 void publish_end() {
-    const uint32_t time = 0;
-    if (const int ret = gw_event_publish(GW_EVT_CTL_DEVADD, &time); ret != 0)
-        PR_ERR("call %s return %d", "gw_event_publish(GW_EVT_CTL_DEVADD, &time)", ret);
+    if (const int ret = gw_event_publish(GW_EVT_CTL_DEVADD, 0); ret != 0)
+        PR_ERR("call %s return %d", "gw_event_publish(GW_EVT_CTL_DEVADD, time)", ret);
 }
 
 void end(STATE_S& st, unsigned opened) {

@@ -203,8 +203,8 @@ void announce_network(const TAL_ZG_NWK_INFO_S& net) {
     state().network_info.tell(net.ver);
 
     const ZG_INFO_CHANGE_S zg_info_change = {net.channel};
-    if (const int ret = gw_event_publish(GW_EVT_ZG_NETINFO_CHANGE, &zg_info_change); ret != 0)
-        PR_ERR("call %s return %d", "gw_event_publish(GW_EVT_ZG_NETINFO_CHANGE, &zg_info_change)",
+    if (const int ret = gw_event_publish(GW_EVT_ZG_NETINFO_CHANGE, zg_info_change); ret != 0)
+        PR_ERR("call %s return %d", "gw_event_publish(GW_EVT_ZG_NETINFO_CHANGE, zg_info_change)",
                ret);
     rori_z3_set_tx_power_by_country();
     rori_z3_gw_info_post_start();

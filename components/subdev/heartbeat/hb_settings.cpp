@@ -161,7 +161,7 @@ int ty_gw_subdev_hb_init() {
     for (const auto& request : REQUESTS)
         if (const int ret = mqc_ng_reg_ext_proto(request.name, request.handle); ret != 0)
             PR_ERR("ret:%d", ret);
-    return gw_event_subscribe(GW_EVT_DEV_REFRESH, "dev_hb", [](void*) { return refresh(); });
+    return gw_event_subscribe(GW_EVT_DEV_REFRESH, "dev_hb", refresh);
 }
 
 int ty_gw_subdev_hb_config_init(uint32_t send_times, uint32_t timeout_s) {

@@ -90,7 +90,7 @@ int get_con_info(const std::string& dev_id, LAN_DEV_CON_INFO_S& info) {
 
 // --- events
 
-int __rori_ctrl_lan_dev_start(void*) {
+int __rori_ctrl_lan_dev_start() {
     LOG_CALL(rori_lan_reg_dp_report_cb(on_dps<ACTION_REPORT>));
     LOG_CALL(rori_lan_reg_dp_query_rsp_cb(on_dps<ACTION_ANSWER>));
     LOG_CALL(rori_lan_reg_dev_online_cb(on_available));
@@ -140,7 +140,6 @@ int rori_ctrl_lan_dev_init() {
         {TY_EVENT_CC_SYNC, __rori_ctrl_lan_dev_sync},
         {TY_EVENT_CC_DP_SYNC, on_fetched_values},
         {TY_EVENT_CC_DEV_CHANGE, __rori_ctrl_lan_dev_change},
-        {GW_EVT_GW_BASE_RUN, __rori_ctrl_lan_dev_start},
     };
     for (const auto& [name, handler] : EVENTS) {
         const int ret = ty_subscribe_event(name, "ctrl_center_lan", handler);
@@ -148,7 +147,7 @@ int rori_ctrl_lan_dev_init() {
         PR_ERR("call ty_subscribe_event(%s) return %d", name, ret);
         return ret;
     }
-    return OPRT_OK;
+    return GW_EVT_GW_BASE_RUN.listen("ctrl_center_lan", __rori_ctrl_lan_dev_start);
 }
 
 int rori_ctrl_lan_watch_set() {

@@ -30,15 +30,14 @@ int on_own_report(int, const SF_DP_REPT_S& report) {
     return ret;
 }
 
-int __sub_dev_online(void* data) {
-    const auto* stat = static_cast<const GW_DEV_STAT_S*>(data);
-    if (!stat || stat->dev_id.empty()) return OPRT_INVALID_PARM;
+int __sub_dev_online(const GW_DEV_STAT_S& stat) {
+    if (stat.dev_id.empty()) return OPRT_INVALID_PARM;
     TY_CTRL_MUL_ONLINE_CMD_S cmd = {CTRL_CHANNEL_LOCAL, CTRL_ONLINE_LOCAL_SUB_DEV};
-    cmd.add_node(get_gw_dev_id(), stat->dev_id, stat->value ? CTRL_ONLINE : CTRL_OFFLINE);
+    cmd.add_node(get_gw_dev_id(), stat.dev_id, stat.value ? CTRL_ONLINE : CTRL_OFFLINE);
     return rori_ctrl_recv_dev_mul_online(std::move(cmd));
 }
 
-int _on_gw_base_run_cb(void*) {
+int _on_gw_base_run_cb() {
     (void)rori_ctrl_push_mul_local_ir_dev_online(CTRL_ONLINE_GW_BASE_RUN);  // or there are none
     return OPRT_OK;
 }
@@ -56,9 +55,7 @@ int rori_ctrl_local_dev_init() {
              return gw_event_subscribe(GW_EVT_DEV_ONLINE, TY_CTRL_EVENT_DESC, __sub_dev_online);
          }},
         {"call ty_subscribe_event(gw.base.run) return ",
-         [] {
-             return ty_subscribe_event(GW_EVT_GW_BASE_RUN, TY_CTRL_EVENT_DESC, _on_gw_base_run_cb);
-         }},
+         [] { return GW_EVT_GW_BASE_RUN.listen(TY_CTRL_EVENT_DESC, _on_gw_base_run_cb); }},
     };
     return run_steps(steps);
 }

@@ -144,11 +144,10 @@ void load_device(ENCRYPT_CNTL_S& st, const DEV_IF_S& dev) {
 }
 
 // Nobody tells the device layer of a device that the cloud just doesn't know.
-int on_sub_opt(const void* data) {
-    const auto* event = static_cast<const GW_SUB_OPT_S*>(data);
-    if (!event || event->operation != GW_SUB_DELETED_BY_SYNC) return 0;
+int on_sub_opt(const GW_SUB_OPT_S& event) {
+    if (event.operation != GW_SUB_DELETED_BY_SYNC) return 0;
     for (const ENCRYPT_CTX_E ctx : {ENCRYPT_CTX_RORI, ENCRYPT_CTX_REX})
-        (void)gw_encrypt_dev_del(ctx, event->dev_id);  // logged
+        (void)gw_encrypt_dev_del(ctx, event.dev_id);  // logged
     return 0;
 }
 

@@ -17,7 +17,7 @@ int check_channel(int channel) {
 }
 
 int rori_engr_zig_upgrade_notify(const FW_UG_S& fw) {
-    LOG_CALL(gw_event_publish(GW_EVT_CTL_UPGRADE, &fw));
+    LOG_CALL(gw_event_publish(GW_EVT_CTL_UPGRADE, fw));
     return 0;
 }
 

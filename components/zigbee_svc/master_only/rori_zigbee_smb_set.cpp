@@ -53,9 +53,8 @@ int post_interval() {
     return ret;
 }
 
-int on_net_stat(const void* data) {
-    const bool is_connected = data && *static_cast<const uint32_t*>(data) == 1;
-    return is_connected && is_unreported ? z3_cloud_post(post_interval) : 0;
+int on_net_stat(const uint32_t& is_connected) {
+    return is_connected == 1 && is_unreported ? z3_cloud_post(post_interval) : 0;
 }
 
 int take_request(const cJSON* request) {

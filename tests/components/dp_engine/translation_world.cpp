@@ -86,7 +86,7 @@ void open_stores(const TempDir& dir) {
 
 void start_engine(int files_max) {
     gw_event_subscribe(GW_EVT_DP_ENGINE_FILE_CHECK, "test",
-                       [](const void*) { return has_checked = true, 0; });
+                       [](const TRANS_FILE_CHECK_EVENT_S&) { return has_checked = true, 0; });
     ASSERT_EQ(gw_dp_engine_start(trans_world().folder, files_max, 1, 0), 0);
     ASSERT_TRUE(eventually([] { return has_checked && gw_matter_engine_is_ready(); }));
     settle();

@@ -323,7 +323,7 @@ void Replacement::start() {
     });
     for (const auto step : {subdev_core_init, subdev_fault_replace_init, subdev_bind_load_devices})
         ASSERT_EQ(step(), 0);
-    (void)gw_event_subscribe(GW_EVT_CTL_REBOOT, "test", [](void*) {
+    (void)gw_event_subscribe(GW_EVT_CTL_REBOOT, "test", [] {
         (void)rcd_db_save_all();
         return ++world()->restarts, 0;
     });

@@ -4,28 +4,32 @@
 
 namespace {
 
+template <class... DATA>
+void expect_way(const GwEvent<DATA...>& event, const DATA&... data) {
+    SCOPED_TRACE(event.name);
+    int calls = 0;
+    ASSERT_EQ(gw_event_subscribe(event, "test", [&](const DATA&...) { return ++calls, -5; }), 0);
+    EXPECT_EQ(gw_event_publish(event, data...), -5);
+    ty_publish_event(event.name);  // nobody's
+    EXPECT_EQ(calls, 1);
+}
+
 // Each name fits the bus, and is apart from the plain event of that name.
 TEST(GwEvent, CarriesDataUnderAPrefixedName) {
-    const char* const events[] = {
-        GW_EVT_CTL_DEVADD,   GW_EVT_CTL_REBOOT,        GW_EVT_CTL_RESET,    GW_EVT_CTL_UPGRADE,
-        GW_EVT_ACTIVE_STAT,  GW_EVT_RESET_STAT,        GW_EVT_NET_STAT,     GW_EVT_WIRED_STAT,
-        GW_EVT_WIFI_STAT,    GW_EVT_INIT_STAT,         GW_EVT_LOG_PERSIST,  GW_EVT_ADD_PERMIT_STAT,
-        GW_EVT_SUB_OPT_STAT, GW_EVT_DEV_ONLINE,        GW_EVT_DEV_FAKE_OFF, GW_EVT_SUB_RUN,
-        GW_EVT_DEV_REFRESH,  GW_EVT_ZG_NETINFO_CHANGE, GW_EVT_LQI_QUERY,
-    };
-    for (const std::string event : events) {
-        SCOPED_TRACE(event);
-        uint32_t sum = 0;
-        const auto add = [&](void* data) { return sum += *static_cast<uint32_t*>(data), -5; };
-        ASSERT_EQ(gw_event_subscribe(event, "test", add), 0);
-        const uint32_t seven = 7;
-        EXPECT_EQ(gw_event_publish(event, &seven), -5);
-        ty_publish_event(event);  // nobody's
-        uint32_t one = 1;
-        EXPECT_EQ(ty_publish_event("u@" + event, &one), -5);
-        EXPECT_EQ(sum, 8u);
-        EXPECT_EQ(ty_unsubscribe_event("u@" + event, "u@test"), 0);
-    }
+    for (const auto& event :
+         {GW_EVT_CTL_DEVADD, GW_EVT_CTL_RESET, GW_EVT_ACTIVE_STAT, GW_EVT_RESET_STAT,
+          GW_EVT_NET_STAT, GW_EVT_INIT_STAT, GW_EVT_LOG_PERSIST})
+        expect_way(event, uint32_t{7});
+    for (const auto& event :
+         {GW_EVT_CTL_REBOOT, GW_EVT_SUB_RUN, GW_EVT_DEV_REFRESH, GW_EVT_MTR_FABRIC_CHANGED})
+        expect_way(event);
+    for (const auto& event : {GW_EVT_WIRED_STAT, GW_EVT_WIFI_STAT}) expect_way(event, uint8_t{7});
+    for (const auto& event : {GW_EVT_DEV_ONLINE, GW_EVT_DEV_FAKE_OFF})
+        expect_way(event, GW_DEV_STAT_S());
+    expect_way(GW_EVT_UPGRADE_STAT, 1);
+    expect_way(GW_EVT_ADD_PERMIT_STAT, GW_PERMIT_STAT_S());
+    expect_way(GW_EVT_SUB_OPT_STAT, GW_SUB_OPT_S());
+    expect_way(GW_EVT_LQI_QUERY, GW_LQI_QUERY_S());
 }
 
 TEST(GwEvent, RefusesMissingAndLongNames) {

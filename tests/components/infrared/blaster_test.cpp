@@ -191,7 +191,7 @@ TEST_F(Blaster, GetsARemotesFileAndThenItsKeysByTheirIds) {
     for (const std::string& other : {LAMP, std::string("zz"), std::string()})
         EXPECT_THAT(press(R"("control":"study")", other), IsEmpty());
     GW_SUB_OPT_S gone = {BLASTER, GW_SUB_DELETED};
-    gw_event_publish(GW_EVT_SUB_OPT_STAT, &gone);
+    gw_event_publish(GW_EVT_SUB_OPT_STAT, gone);
     EXPECT_EQ(state_of("tv"), 0);
 }
 

@@ -10,9 +10,9 @@ using testing::ElementsAre;
 
 namespace {
 
-void note_status(const char* event) {
-    (void)gw_event_subscribe(event, "test", [=](void* status) {
-        note(std::string(event) + ' ' + std::to_string(*static_cast<const uint8_t*>(status)));
+void note_status(const GwEvent<uint8_t>& event) {
+    (void)gw_event_subscribe(event, "test", [name = event.name](const uint8_t& status) {
+        note(std::string(name) + ' ' + std::to_string(status));
         return 0;
     });
 }
@@ -26,8 +26,8 @@ TEST(SdkHandlers, LeaveTheRadiosTheirUpgrades) {
     ASSERT_EQ(rori_iot_reg_gw_app_cb(app), 0);
     GW_IOT_CBS_S core;
     sdk_handlers_fill_iot_cbs(core);
-    (void)gw_event_subscribe(GW_EVT_CTL_UPGRADE, "test", [](void* info) {
-        note("radio " + std::to_string(static_cast<const FW_UG_S*>(info)->tp));
+    (void)gw_event_subscribe(GW_EVT_CTL_UPGRADE, "test", [](const FW_UG_S& info) {
+        note("radio " + std::to_string(info.tp));
         return 0;
     });
     for (const uint8_t type : {0, 1, 8, 9}) {
@@ -102,10 +102,9 @@ TEST(SdkHandlers, AnswerHowTheGatewayIsConnected) {
 
 TEST(SdkHandlers, AskTheRadioHowWellItReceives) {
     sdk_handlers_reg_lqi_query();
-    (void)gw_event_subscribe(GW_EVT_LQI_QUERY, "test", [](void* data) {
-        const auto* query = static_cast<const GW_LQI_QUERY_S*>(data);
-        note(std::to_string(query->kind) + ' ' +
-             json_string(cJSON_GetObjectItem(query->request, "z3_lqi"), "id"));
+    (void)gw_event_subscribe(GW_EVT_LQI_QUERY, "test", [](const GW_LQI_QUERY_S& query) {
+        note(std::to_string(query.kind) + ' ' +
+             json_string(cJSON_GetObjectItem(query.request, "z3_lqi"), "id"));
         return 0;
     });
     take_notes();

@@ -95,7 +95,7 @@ TEST_F(Firmware, OnlyAFlashedRadioRestartsTheGateway) {
     const std::string image = dir_ / "ota-files/NcpUpgrade.ota";
     std::filesystem::create_directory(dir_ / "ota-files");
     put_file(image, "image");
-    gw_event_subscribe(GW_EVT_CTL_REBOOT, "test", [](void*) { return note("reboot"), 0; });
+    gw_event_subscribe(GW_EVT_CTL_REBOOT, "test", [] { return note("reboot"), 0; });
     ASSERT_EQ(rori_z3_coo_update_req([](int success) { note("done %d", success); }), 0);
     EXPECT_THAT(sent(), ElementsAre("8:0"));
 

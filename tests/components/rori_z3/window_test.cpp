@@ -18,7 +18,7 @@ protected:
         start();
         // As the SDK does.
         gw_event_subscribe(GW_EVT_CTL_DEVADD, "test",
-                           [](void*) { return rori_z3_PermitJoin(0, false, 0); });
+                           [](const uint32_t&) { return rori_z3_PermitJoin(0, false, 0); });
     }
 
     // Lets time pass, and gives what the host was told as "SECOND:VALUE".
@@ -102,9 +102,8 @@ TEST_F(Window, AFailedSendChangesNothingAndALostEventStillEndsIt) {
 }
 
 TEST_F(Window, AnInstallCodeNeverOpensForAll) {
-    gw_event_subscribe(GW_EVT_ADD_PERMIT_STAT, "test", [](void* data) {
-        const auto* stat = static_cast<const GW_PERMIT_STAT_S*>(data);
-        note("permit %d %d %d", int(stat->dev_type), int(stat->permit), int(stat->timeout_s));
+    gw_event_subscribe(GW_EVT_ADD_PERMIT_STAT, "test", [](const GW_PERMIT_STAT_S& stat) {
+        note("permit %d %d %d", int(stat.dev_type), int(stat.permit), int(stat.timeout_s));
         return 0;
     });
     EXPECT_EQ(install_code("a0010000000000", CODE, 60), -2);

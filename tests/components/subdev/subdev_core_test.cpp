@@ -133,7 +133,7 @@ TEST_F(Subdev, RadiosStillSeeTheDevicesOfAHomeThatIsLeft) {
     ASSERT_EQ(ask_bind("d2"), 0);
     ASSERT_EQ(subdev_sto_encrypt_write("d1", {1}), 0);
     TEXTS sent_away;
-    const auto radio = [&](void*) { return sent_away = ids_of(SUBDEV_BOUND), 0; };
+    const auto radio = [&](const uint32_t&) { return sent_away = ids_of(SUBDEV_BOUND), 0; };
     ASSERT_EQ(gw_event_subscribe(GW_EVT_RESET_STAT, "radio", radio, SUBSCRIBE_TYPE_EMERGENCY), 0);
 
     EXPECT_EQ(gw_subdev_sto_clear(), 0);
@@ -142,7 +142,7 @@ TEST_F(Subdev, RadiosStillSeeTheDevicesOfAHomeThatIsLeft) {
     EXPECT_THAT(take_requests(API_BIND), IsEmpty());
     add_device("new");
     const uint32_t type = 4;
-    EXPECT_EQ(gw_event_publish(GW_EVT_RESET_STAT, &type), 0);
+    EXPECT_EQ(gw_event_publish(GW_EVT_RESET_STAT, type), 0);
 
     EXPECT_THAT(sent_away, ElementsAre("d1", "new"));
     EXPECT_EQ(rori_iot_get_subdev_num(), 1);

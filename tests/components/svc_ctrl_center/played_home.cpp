@@ -237,7 +237,7 @@ void played_start(const std::string& dir) {
     must(rori_strategy_code_convert_init());
     listen_to_all();
     must(rori_ctrl_center_init(""));
-    (void)ty_publish_event(GW_EVT_GW_BASE_RUN);  // the broadcasts find no service
+    (void)GW_EVT_GW_BASE_RUN.tell();  // the broadcasts find no service
 }
 
 bool played_sync() {

@@ -116,7 +116,7 @@ TEST_F(Reports, OfThePanelsOwnDevicesNeedNoCloud) {
 
     played.own_sub_device = 0;
     const GW_DEV_STAT_S stat = {"n1", 0};
-    ASSERT_EQ(gw_event_publish(GW_EVT_DEV_ONLINE, &stat), 0);
+    ASSERT_EQ(gw_event_publish(GW_EVT_DEV_ONLINE, stat), 0);
     played_from("PANEL", 25, R"({"online":["n1"]})");  // the panel knows better
     EXPECT_THAT(settled_events(), ElementsAre("dev_online_update LAMP false"));
 }

@@ -96,10 +96,9 @@ TEST_F(FuncMark, ForgetsTheSettingWithAFactoryReset) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.reset_type);
         wd_common_write(KEY, with_nul("{}"));
-        EXPECT_EQ(gw_event_publish(GW_EVT_RESET_STAT, &c.reset_type), 0);
+        EXPECT_EQ(gw_event_publish(GW_EVT_RESET_STAT, c.reset_type), 0);
         EXPECT_EQ(stored() != "none", c.kept);
     }
-    EXPECT_EQ(gw_event_publish(GW_EVT_RESET_STAT), -2);
 }
 
 struct STORED_S {

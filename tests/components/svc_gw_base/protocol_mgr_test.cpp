@@ -72,24 +72,21 @@ ZIGBEE_CBS_S manager(const std::string& name) {
 }
 
 void watch_events() {
-    gw_event_subscribe(GW_EVT_SUB_OPT_STAT, "test", [](void* data) {
-        const auto* done = static_cast<const GW_SUB_OPT_S*>(data);
-        note("opt(" + done->dev_id + "," + std::to_string(done->operation) + ")");
+    gw_event_subscribe(GW_EVT_SUB_OPT_STAT, "test", [](const GW_SUB_OPT_S& done) {
+        note("opt(" + done.dev_id + "," + std::to_string(done.operation) + ")");
         return 0;
     });
-    const auto watch = [](const char* event) {
-        gw_event_subscribe(event, event, [event](void* data) {
-            const auto* stat = static_cast<const GW_DEV_STAT_S*>(data);
-            note(std::string(event) + "(" + stat->dev_id + "," + std::to_string(stat->value) + ")");
+    const auto watch = [](const GwEvent<GW_DEV_STAT_S>& event) {
+        gw_event_subscribe(event, event.name, [name = event.name](const GW_DEV_STAT_S& stat) {
+            note(std::string(name) + "(" + stat.dev_id + "," + std::to_string(stat.value) + ")");
             return 0;
         });
     };
     watch(GW_EVT_DEV_ONLINE);
     watch(GW_EVT_DEV_FAKE_OFF);
-    gw_event_subscribe(GW_EVT_ADD_PERMIT_STAT, "test", [](void* data) {
-        const auto* stat = static_cast<const GW_PERMIT_STAT_S*>(data);
-        note("stat(" + std::to_string(stat->dev_type) + "," + std::to_string(stat->permit) + "," +
-             std::to_string(stat->timeout_s) + ")");
+    gw_event_subscribe(GW_EVT_ADD_PERMIT_STAT, "test", [](const GW_PERMIT_STAT_S& stat) {
+        note("stat(" + std::to_string(stat.dev_type) + "," + std::to_string(stat.permit) + "," +
+             std::to_string(stat.timeout_s) + ")");
         return 0;
     });
 }

@@ -200,14 +200,14 @@ TEST_F(ZigbeeSvc, Resets) {
                 std::string(R"({"reason":)") + c.reason + '}';
         wd_common_write("zig_channel_key", {"\x14\0\0\0", 4});
         take_notes();
-        gw_event_publish(GW_EVT_RESET_STAT, &c.type);
+        gw_event_publish(GW_EVT_RESET_STAT, c.type);
         EXPECT_EQ(take_notes(), c.notes);
         uint8_t channel = 0;
         EXPECT_EQ(rori_zigbee_read_app_channel(channel) == 0, c.channel_stays);
     }
     World()->devices.clear();
     wd_common_write("zig_channel_key", {"\x14\0\0\0", 4});
-    gw_event_publish(GW_EVT_RESET_STAT, &cases[7].type);
+    gw_event_publish(GW_EVT_RESET_STAT, cases[7].type);
     EXPECT_THAT(take_notes(), Contains("form"));
 }
 
@@ -219,7 +219,7 @@ TEST_F(ZigbeeSvc, AResetKeepsInStepWithASlowHost) {
     take_notes();
     auto reset = std::async(std::launch::async, [] {
         const uint32_t type = 0;
-        gw_event_publish(GW_EVT_RESET_STAT, &type);
+        gw_event_publish(GW_EVT_RESET_STAT, type);
         note("returned");
     });
     EXPECT_EQ(notes_up_to("send 6").size(), 52U);

@@ -30,7 +30,7 @@ TEST_F(Application, StartsAnRcpAndHearsOfJoining) {
     rori_zigbee_reg_permit_join_cb([](bool, uint32_t seconds) { note(std::to_string(seconds)); });
     for (const uint32_t type : {0, 3, 4, 0xFF}) {
         const GW_PERMIT_STAT_S event = {type, 1, type};
-        gw_event_publish(GW_EVT_ADD_PERMIT_STAT, &event);
+        gw_event_publish(GW_EVT_ADD_PERMIT_STAT, event);
     }
     EXPECT_THAT(calls(), ElementsAre("radio 10", "0", "3", "255"));
 }

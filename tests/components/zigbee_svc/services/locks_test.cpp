@@ -111,7 +111,7 @@ TEST_F(Locks, TheExchangeSurvivesLossesDoublesAndAFailingStore) {
     EXPECT_EQ(stored_key(), KEY);
 
     const GW_SUB_OPT_S gone = {DEV, GW_SUB_DELETED_BY_SYNC};
-    gw_event_publish(GW_EVT_SUB_OPT_STAT, &gone);
+    gw_event_publish(GW_EVT_SUB_OPT_STAT, gone);
     pass_s(20);
     EXPECT_FALSE(stored_key());
     EXPECT_THAT(sent(), IsEmpty());

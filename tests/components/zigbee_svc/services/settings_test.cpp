@@ -65,7 +65,7 @@ TEST_F(Settings, TheSceneIntervalIsSetByTheCloudAndToldToIt) {
     EXPECT_EQ(rori_zigbee_smb_get_sce_interval(), 150);
     world().cloud_up = 1;
     for (const uint32_t connected : {1, 1}) {
-        gw_event_publish(GW_EVT_NET_STAT, &connected);
+        gw_event_publish(GW_EVT_NET_STAT, connected);
         settle();
     }
     EXPECT_THAT(requests(),
