@@ -16,6 +16,7 @@
 #include "runtime/uni_text.h"
 #include "storage/gw_kv_db.h"
 #include "storage/rori_ws_db.h"
+#include "svc_devos/rori_devos_reset.h"
 #include "svc_gw_base/rori_iot_api.h"
 #include "svc_rori_cloud/mqc_app.h"
 
@@ -276,6 +277,14 @@ int on_cloud_connected() {
     return OPRT_OK;
 }
 
+void forget_home(GW_RESET_TYPE_E) {
+    STATE_S& st = state();
+    std::unique_lock lock(st.mtx);
+    st.keys.clear();
+    lock.unlock();
+    (void)gw_kv_db_sec_delete(STORE_KEY);  // there may be none
+}
+
 int get_key_for_cluster(std::string_view dev_id, std::string& local_key) {
     const LAN_DEV_CON_INFO_CB get = state().con_info.get();
     LAN_DEV_CON_INFO_S info;
@@ -293,7 +302,8 @@ int rori_lan_dev_localkey_mod_init() {
         return ret;
     }
     load();
-    const int ret = EVENT_MQTT_CON.listen("lan lk", on_cloud_connected);
+    int ret = EVENT_MQTT_CON.listen("lan lk", on_cloud_connected);
+    if (ret == OPRT_OK) ret = reset_listen("lan lk", forget_home);
     if (ret != OPRT_OK) PR_ERR("__init_lan_dev_localkey %d", ret);
     return ret;
 }

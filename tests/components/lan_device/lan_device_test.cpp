@@ -4,6 +4,7 @@
 #include "one_life.h"
 #include "runtime/json_ptr.h"
 #include "storage/rcd_db.h"
+#include "svc_devos/rori_devos_reset.h"
 #include "temp_dir.h"
 #include "tests/mutator.h"
 
@@ -99,7 +100,7 @@ TEST_F(LanDevice, AfterThreeFailuresTheMirrorsKeyServesUntilTheRetry) {
     EXPECT_TRUE(pass_until_noted("key a " + KEY) && pass_until_noted("key b " + KEY));
 }
 
-TEST(LanDeviceKeys, ServeAfterAStartWithoutTheCloud) {
+TEST(LanDeviceKeys, ServeAfterAStartWithoutTheCloudButNotTheNextHome) {
     const TempDir dir;
     one_life([&] {
         boot(dir.path());
@@ -113,6 +114,14 @@ TEST(LanDeviceKeys, ServeAfterAStartWithoutTheCloud) {
         take_role(LAN_CLS_ST_MASTER);
         ASSERT_TRUE(joins("a") && joins("b"));
         EXPECT_THAT(take("key"), ElementsAre("key a " + KEY + " 1.0.5"));
+        reset_tell(GW_RESET_LOCAL_UNACTIVE);
+        ASSERT_EQ(rcd_db_save_all(), 0);
+    });
+    one_life([&] {
+        boot(dir.path());
+        take_role(LAN_CLS_ST_MASTER);
+        ASSERT_TRUE(joins("a"));
+        EXPECT_THAT(take("key"), IsEmpty());
     });
 }
 
