@@ -7,7 +7,6 @@
 #include "gw_cntl/gw_cntl.h"
 #include "network_link/events.h"
 #include "network_link/network_link.h"
-#include "runtime/event.h"
 #include "runtime/listeners.h"
 #include "runtime/tal_log.h"
 #include "runtime/workq.h"
@@ -124,23 +123,6 @@ int queue_reset(int type, int lazy) {
 }
 
 }  // namespace
-
-// Both events carry the number itself in the data pointer.
-int reset_listen(std::string_view desc, std::function<void(GW_RESET_TYPE_E)> on_reset) {
-    if (!on_reset) return OPRT_INVALID_PARM;
-    const void* who = callback_identity(on_reset);
-    return event_subscribe_as("dev.reset.gw", desc, who,
-                              [on_reset = std::move(on_reset)](void* data) {
-                                  on_reset(GW_RESET_TYPE_E(reinterpret_cast<intptr_t>(data)));
-                                  return 0;
-                              });
-}
-
-void reset_tell(GW_RESET_TYPE_E type) {
-    auto* data = reinterpret_cast<void*>(intptr_t{type});
-    if (type != GW_RESET_CLOUD_FACTORY) (void)ty_publish_event("dev.reset", data);
-    (void)ty_publish_event("dev.reset.gw", data);  // the listeners log their own failures
-}
 
 int gw_unregister(const GW_RESET_REQ_S& request) {
     return queue_reset(request.remote ? GW_RESET_REMOTE_FACTORY : GW_RESET_LOCAL_FACTORY,
