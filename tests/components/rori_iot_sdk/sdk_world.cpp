@@ -37,6 +37,7 @@
 #include "wifi_provisioning/control/wifi_netcfg.h"
 #include "wifi_provisioning/link/wifi_state.h"
 #include "wifi_provisioning/link/wifi_status.h"
+#include "wifi_provisioning/svc_netcfg_qrcode.h"
 #include "wifi_provisioning/wifi_link.h"
 
 SDK_WORLD_S sdk_world;
