@@ -21,10 +21,10 @@ struct KIND_S {
     std::vector<std::string> LARGE_HOME_S::*list = nullptr;  // null: by its name in `others`
 };
 constexpr KIND_S OTHERS[] = {
-    {"switch", 8, &LARGE_HOME_S::switches},
-    {"plug", 8, &LARGE_HOME_S::switches},
+    {"switch", 6, &LARGE_HOME_S::switches},
+    {"plug", 6, &LARGE_HOME_S::switches},
     {"colour", 6, &LARGE_HOME_S::switches},
-    {"module", 6, &LARGE_HOME_S::switches},
+    {"module", 4, &LARGE_HOME_S::switches},
     {"thermostat", 5, &LARGE_HOME_S::switches},
     {"mister", 2, &LARGE_HOME_S::switches},
     {"mcu", 2, &LARGE_HOME_S::switches},
@@ -32,7 +32,12 @@ constexpr KIND_S OTHERS[] = {
     {"authlock", 1, &LARGE_HOME_S::locks},
     {"fingerlock", 1},
     {"relay", 3, &LARGE_HOME_S::switches},
-    {"curtain", 4},
+    {"curtain", 2},
+    {"light", 1},
+    {"bulb", 2},
+    {"plug", 1},
+    {"lock", 1},
+    {"thermometer", 1},
     {"bridge", 1},
     {"door", 2},
     {"siren", 1},

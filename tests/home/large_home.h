@@ -1,5 +1,5 @@
-// A large home, for the bad day and the table of speeds: 200 Zigbee devices of all
-// kinds, 20 groups and 100 rules.
+// A large home, for the bad day and the table of speeds: 20 groups, 100 rules, and nearly
+// the 200 Zigbee devices that a gateway takes; a full one lets nobody in again.
 #pragma once
 
 #include <map>
@@ -9,7 +9,7 @@
 
 #include "tests/home/test_home.h"
 
-constexpr size_t LARGE_HOME_DEVICES = 200;
+constexpr size_t LARGE_HOME_DEVICES = 198;
 
 // Two rules: the light is on while the door is open.
 struct WIRE_S {

@@ -219,6 +219,12 @@ void cloud_mqtt_start(CLOUD_STATE_S& st) {
     st.mqtt->start();
 }
 
+void cloud_mqtt_wait_down(const CLOUD_STATE_S& st, int timeout_ms) {
+    const auto until = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout_ms);
+    while (st.mqtt && st.mqtt->is_up() && std::chrono::steady_clock::now() < until)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
 bool cloud_mqtt_wait_up(CLOUD_STATE_S& st, int timeout_ms) {
     if (!st.mqtt) return false;
     const auto until = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout_ms);

@@ -94,6 +94,7 @@ void cloud_http_stop(CLOUD_STATE_S& st);
 // cloud_messages.cpp
 void cloud_mqtt_start(CLOUD_STATE_S& st);
 bool cloud_mqtt_wait_up(CLOUD_STATE_S& st, int timeout_ms);
+void cloud_mqtt_wait_down(const CLOUD_STATE_S& st, int timeout_ms);  // once the broker has gone
 int cloud_publish(CLOUD_STATE_S& st, const std::string& topic, const std::string& payload);
 uint32_t cloud_next_serial(CLOUD_STATE_S& st);
 // A sealed message, with the cloud's own time of day: a gateway refuses what is old.

@@ -29,6 +29,7 @@ constexpr int UPGRADE = 15;
 constexpr int GATEWAY_REQUEST = 55;
 constexpr int PERMIT_JOIN = 200;
 
+constexpr int LAST_WORDS_MS = 2000;
 constexpr int START_WAIT_MS = 10000;
 
 // The MQTT library of a gateway in this process goes on while that exits, so
@@ -141,8 +142,10 @@ void StandInCloud::stop() {
     const bool running = is_on();
     cloud_http_stop(st);
     st.herald = {};
-    st.mqtt.reset();
+    // What the broker has taken must still arrive: nobody sends it again.
     st.broker.stop();
+    cloud_mqtt_wait_down(st, LAST_WORDS_MS);
+    st.mqtt.reset();
     st.api_hold.release();
     st.mqtt_hold.release();
     st.saver = {};

@@ -85,6 +85,7 @@ constexpr FAULT_S FAULTS[] = {
     {"new_chip", cJSON_IsBool, new_chip},
     {"pan", is_count, change_pan},
     {"keep_times", is_count, [](C c) { c.run.chip.air.keep_times = c.number(); }},
+    {"count", is_count, [](C c) { c.run.chip.air.network.frame_counter += uint32_t(c.number()); }},
     {"refuse", is_refusal, refuse},
     {"nak", is_count, [](C c) { c.run.coprocessor.bootloader().refuse_blocks(c.number()); }},
     {"stall", is_count, [](C c) { c.run.coprocessor.bootloader().stall_at(c.number()); }},

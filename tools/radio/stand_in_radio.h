@@ -98,6 +98,7 @@ public:
     //   {"new_chip":true}       ... and with another EUI-64
     //   {"keep_times":N}        frames wait N times as long for sleepers: the host's time-outs for
     //                           these have a floor in real time, so they grow on a fast clock
+    //   {"count":N}             it has sent N frames more
     //   {"refuse":{"id":52,"status":161,"count":3}}   the next commands of this id
     //   {"nak":N}               the bootloader refuses the next N blocks
     //   {"stall":BLOCK}         it leaves this block of the next transfer unanswered

@@ -85,11 +85,17 @@ std::string find_other_value(DAY_S& day, StandInRadio& radio, StandInPhone& phon
 // By their numbers on the air, which are others than the home's.
 using GROUPS = std::multiset<std::set<std::string>>;
 
+// Devices keep a scene for a group that the cloud doesn't count.
+bool has_scene(const RADIO_DEVICE_STATE_S& device, const RADIO_MEMBER_S& member) {
+    return std::ranges::count(device.scenes, member, &RADIO_SCENE_S::of) > 0;
+}
+
 GROUPS groups_on_air(const RADIO_STATE_S& radio) {
     std::map<uint16_t, std::set<std::string>> members;
     for (const RADIO_DEVICE_STATE_S& device : radio.devices)
         for (const RADIO_MEMBER_S& member : device.groups)
-            if (device.joined) members[member.group].insert(device.id);
+            if (device.joined && !has_scene(device, member))
+                members[member.group].insert(device.id);
     GROUPS groups;
     for (const auto& [number, ids] : members) groups.insert(ids);
     return groups;

@@ -2,7 +2,8 @@
 //
 //     BAD_DAY_ROUNDS=300 BAD_DAY_SEED=7 build/release/tests/home/bad_day/bad_day_test
 //
-// BAD_DAY_TROUBLE takes only the troubles with that text in their name.
+// BAD_DAY_TROUBLE takes only the troubles with that text in their name, and BAD_DAY_CHANGE
+// the same of what people change.
 // BAD_DAY_BUILD=build/asan takes the two programs from a build with a sanitizer (its
 // targets `fast_master` and `fast_kembr`), at half the pace. A report fails the day.
 #include <set>
@@ -11,6 +12,7 @@
 #include "tests/home/bad_day/agreement.h"
 #include "tests/home/bad_day/air_conditioner.h"
 #include "tests/home/bad_day/alarms.h"
+#include "tests/home/bad_day/changes.h"
 #include "tests/home/bad_day/day.h"
 #include "tests/home/bad_day/habits.h"
 #include "tests/home/bad_day/unlocks.h"
@@ -27,6 +29,42 @@ constexpr int TRIES = 4;           // an overloaded machine can cost a program a
 std::string setting(const char* name, const char* otherwise) {
     const char* text = std::getenv(name);
     return text ? text : otherwise;
+}
+
+// Each once, in any order, before one comes again.
+template <class Card>
+class Deck final {
+public:
+    // Takes those with the text of that setting in their names.
+    Deck(std::span<const Card> cards, const char* setting_name, std::mt19937& dice) : dice_(dice) {
+        for (const Card& card : cards)
+            if (std::string(card.name).find(setting(setting_name, "")) != std::string::npos)
+                cards_.push_back(&card);
+    }
+    bool empty() const { return cards_.empty(); }
+    const Card& draw() {
+        if (drawn_ % cards_.size() == 0) std::ranges::shuffle(cards_, dice_);
+        return *cards_[drawn_++ % cards_.size()];
+    }
+
+private:
+    std::mt19937& dice_;
+    std::vector<const Card*> cards_;
+    size_t drawn_ = 0;
+};
+
+// The lines that only one of them has.
+std::string difference(const std::string& before, const std::string& now) {
+    std::string found;
+    const auto add_missing = [&](const char* sign, const std::string& lines,
+                                 const std::string& from) {
+        std::istringstream in(lines);
+        for (std::string line; std::getline(in, line);)
+            if (('\n' + from).find('\n' + line + '\n') == from.npos) found += sign + line + '\n';
+    };
+    add_missing("- ", before, now);
+    add_missing("+ ", now, before);
+    return found;
 }
 
 // Then the programs are slower, and their memory tells nothing.
@@ -58,7 +96,7 @@ protected:
                     join());
         ASSERT_TRUE(
             furnish(day_, quiet_, command_of("fast_master")[0], command_of("fast_kembr")[0]) &&
-            alarms_.begin());
+            furnish_changes(day_) && alarms_.begin());
         give_habits(day_);
         usage_.watch("gateway", gateway_, "");
         for (const Machine& machine : home_.machines)
@@ -117,6 +155,7 @@ protected:
         for (int i = 0; i < USES; i++) {
             tal_system_sleep(uint32_t(day_.below(PAUSE_MS)));
             day_.one_of(roads()).take(day_);
+            if (due_ && day_.below(USES) == 0) std::exchange(due_, nullptr)->begin(day_);
         }
         // Who taps again and again because nothing happens, still wants one opening at least.
         const std::string lock = day_.one_of(unlocks_.locks());
@@ -241,6 +280,7 @@ protected:
     DAY_S day_{home_};
     Wishes wishes_{day_};
     Alarms alarms_{day_};
+    const CHANGE_S* due_ = nullptr;  // in the present trouble
     Unlocks unlocks_{day_};
     int heard_ = 0, unheard_ = 0;  // values that have changed in troubles
     Usage usage_{!is_sanitized()};
@@ -248,11 +288,9 @@ protected:
 
 TEST_F(BadDay, TheHomeComesToRestAfterEachTrouble) {
     const int rounds = std::stoi(setting("BAD_DAY_ROUNDS", "4"));
-    std::vector<TROUBLE_S> deck;
-    for (const TROUBLE_S& trouble : troubles())
-        if (std::string(trouble.name).find(setting("BAD_DAY_TROUBLE", "")) != std::string::npos)
-            deck.push_back(trouble);
-    ASSERT_FALSE(deck.empty());
+    Deck<TROUBLE_S> trouble_deck(troubles(), "BAD_DAY_TROUBLE", day_.dice);
+    Deck<CHANGE_S> change_deck(changes(), "BAD_DAY_CHANGE", day_.dice);
+    ASSERT_FALSE(trouble_deck.empty() || change_deck.empty());
 
     ASSERT_NO_FATAL_FAILURE(come_to_rest());
     ASSERT_NO_FATAL_FAILURE(expect_all_to_work());
@@ -261,17 +299,20 @@ TEST_F(BadDay, TheHomeComesToRestAfterEachTrouble) {
     usage_.remember();
 
     for (int round = 0; round < rounds && !HasFailure(); round++) {
-        if (round % deck.size() == 0) std::ranges::shuffle(deck, day_.dice);
-        const TROUBLE_S& trouble = deck[round % deck.size()];
-        std::cout << "round " << round + 1 << ": " << trouble.name << std::endl;
-        day_.journal.add(std::string("# ") + trouble.name);
+        const TROUBLE_S& trouble = trouble_deck.draw();
+        const CHANGE_S& change = change_deck.draw();
+        const std::string title = std::string(trouble.name) + ", and " + change.name;
+        std::cout << "round " << round + 1 << ": " << title << std::endl;
+        day_.journal.add("# " + title);
+        due_ = &change;
         ASSERT_NO_FATAL_FAILURE(alarms_.leave_the_house());
         const BEFORE_S before = note_before();
         ASSERT_TRUE(trouble.run(day_, [&] { use_the_home(); }));
         ASSERT_NO_FATAL_FAILURE(come_to_rest());
         ASSERT_NO_FATAL_FAILURE(expect_changes_to_be_known(before));
+        ASSERT_EQ(change.finish(day_), "") << change.name;
         ASSERT_NO_FATAL_FAILURE(expect_all_to_work());
-        EXPECT_EQ(identity(), in_the_morning);
+        EXPECT_EQ(difference(in_the_morning, identity()), "");
         usage_.expect_same();
     }
     std::cout << usage_.summary() << day_.repeats << " commands were repeated\n"

@@ -38,6 +38,15 @@ size_t count_logged(const std::string& log, size_t from) {
     return bytes;
 }
 
+// A gateway that takes another's place ends itself, and is started again. No crash is so.
+bool has_crashed(const std::string& log) {
+    constexpr std::string_view ENDED = "it ended with ";
+    constexpr int SIGNAL_STATUS = 128;
+    for (size_t at = 0; (at = log.find(ENDED, at)) != log.npos;)
+        if (std::atoi(&log[at += ENDED.size()]) >= SIGNAL_STATUS) return true;
+    return false;
+}
+
 long count_files(const std::string& root) {
     long count = 0;
     for (const char* folder : {"/appconfigs", "/customer", "/rori"}) {
@@ -70,6 +79,7 @@ void Usage::expect_same() {
         one.most_kb = std::max(one.most_kb, now.resident_kb);
 
         const std::string log = one.program.log();
+        EXPECT_FALSE(has_crashed(log)) << one.name;
         const size_t logged = count_logged(log, std::exchange(one.log_bytes, log.size()));
         one.most_logged = std::max(one.most_logged, logged);
         EXPECT_LE(logged, LOGGED_MOST) << one.name << " writes without end";
