@@ -219,7 +219,8 @@ void on_message_sent(const ZB_SENT_S& sent) {
     const int64_t now_ms = plat_now_ms();
     if (search_due(state(), sent.destination, now_ms)) {
         PR_DEBUG("Send FindNodeId: 0x%04x.", sent.destination);
-        (void)emberAfFindNodeId(eui64);  // a later failure searches again
+        // The radio bears few broadcasts. The next failure tries again.
+        if (emberAfFindNodeId(eui64) != ZB_OK) state().searched_ms.erase(sent.destination);
     }
     forget_old_searches(state(), now_ms);
 }

@@ -169,6 +169,14 @@ TEST_F(Operations, SearchForADeviceThatIsAwayEveryThreeMinutes) {
     for (int minute = 0; minute < 12; ++minute, pass(61'000))
         zb_hooks().message_sent({ZB_CAST_E::unicast, NODE, {}, ZB_DELIVERY_FAILED});
     EXPECT_THAT(sent(0x0000, true), SizeIs(4));
+
+    pass(600'000);
+    paper.sent.clear();
+    for (const auto status : {EMBER_MAX_MESSAGE_LIMIT_REACHED, ZB_OK, ZB_OK}) {
+        paper.send_status = status;
+        zb_hooks().message_sent({ZB_CAST_E::unicast, NODE, {}, ZB_DELIVERY_FAILED});
+    }
+    EXPECT_THAT(sent(0x0000, true), SizeIs(2)) << "the radio had no room for the first";
 }
 
 TEST_F(Operations, KeepTheTimeBetweenHourlyQuestions) {
