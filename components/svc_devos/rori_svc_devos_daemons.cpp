@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <atomic>
-#include <mutex>
 #include <string>
 
+#include "gw_cntl/cloud_worker.h"
 #include "gw_cntl/gw_cntl.h"
 #include "network_link/events.h"
 #include "network_link/network_link.h"
@@ -24,24 +24,27 @@
 namespace {
 
 constexpr char SECURE_VERSION[] = "1.0.0";
-constexpr uint64_t SECOND_MS = 1000;
-constexpr uint64_t MINUTE_MS = 60 * SECOND_MS;
+constexpr int64_t SECOND_MS = 1000;
+constexpr int64_t MINUTE_MS = 60 * SECOND_MS;
 constexpr uint32_t ALL_SETTINGS = 0xFFFF;
 constexpr size_t PSK_KEY_MAX = 64;
 
-struct WORKS_S {
-    DELAYED_WORK_HANDLE versions;
-    DELAYED_WORK_HANDLE reset_reason;
-    DELAYED_WORK_HANDLE psk_key;
-    DELAYED_WORK_HANDLE settings;
-};
+CLOUD_DELAY wait_for_broker();
+CLOUD_DELAY update_versions();
+CLOUD_DELAY tell_reset_reason();
+CLOUD_DELAY fetch_psk_key();
+CLOUD_DELAY fetch_settings();
 
 struct STATE_S {
-    std::mutex mtx;  // guards `works`
-    WORKS_S works;   // empty before the start
+    const WORKQUEUE_HANDLE queue = tal_workq_get_handle(WORKQ_SYSTEM);
+    CloudWorker versions{wait_for_broker, update_versions, queue};
+    CloudWorker reset_reason{{}, tell_reset_reason, queue};
+    CloudWorker psk_key{{}, fetch_psk_key, queue};
+    CloudWorker settings{{}, fetch_settings, queue};
+    std::atomic<bool> is_started = false;
     std::atomic<bool> has_network = false;
 
-    // Only the work that each belongs to uses it.
+    // Only the worker that each belongs to uses it.
     uint32_t versions_wait_s = 1;  // upper end of the next wait
     int reset_reason_failures = 0;
     int psk_key_failures = 0;
@@ -57,31 +60,22 @@ STATE_S& state() {
 
 std::atomic<bool> attach_updates = true;
 
-// Before the daemons run, their own start takes care of what is due.
-void start(DELAYED_WORK_HANDLE WORKS_S::*work, uint64_t ms) {
-    STATE_S& st = state();
-    DELAYED_WORK_HANDLE handle;
-    {
-        const std::lock_guard lock(st.mtx);
-        handle = st.works.*work;
-    }
-    if (handle && tal_workq_start_delayed(handle, ms, TIMER_ONCE) != 0) PR_ERR("start tm err");
-}
-
 // --- firmware versions
 
-void update_versions() {
-    constexpr uint32_t WAIT_MAX_S = 50;
-    if (rori_svc_netmgr_get_net_stat() != NET_CLOUD)
-        return start(&WORKS_S::versions, 5 * SECOND_MS);
+CLOUD_DELAY wait_for_broker() {
+    if (rori_svc_netmgr_get_net_stat() == NET_CLOUD) return std::nullopt;
+    return 5 * SECOND_MS;
+}
 
+CLOUD_DELAY update_versions() {
+    constexpr uint32_t WAIT_MAX_S = 50;
     const auto sent = get_gw_cntl();
     if (const int ret = http_gw_versions_update(); ret != 0) {
         uint32_t& wait_s = state().versions_wait_s;
         wait_s = std::min(wait_s + 2, WAIT_MAX_S);
         const uint32_t next_s = uni_random_range(wait_s) + 1;
         PR_ERR("update ver err:%d next:%u %u", ret, unsigned(next_s), unsigned(wait_s));
-        return start(&WORKS_S::versions, next_s * SECOND_MS);
+        return next_s * SECOND_MS;
     }
 
     (void)ty_publish_event("fw.update");
@@ -94,20 +88,21 @@ void update_versions() {
         },
         GW_STORE_DI);
     if (ret != 0) PR_ERR("desc write err:%d", ret);
+    return std::nullopt;
 }
 
 // --- reason of the last restart
 
-void tell_reset_reason() {
+CLOUD_DELAY tell_reset_reason() {
     constexpr int FAILURES_MAX = 5;
     const int ret = http_online_debug_log_get();
     if (ret == 0) {
         PR_DEBUG("put rst log finish");
-        return;
+        return std::nullopt;
     }
     const int failures = ++state().reset_reason_failures;
     PR_ERR("put rst log err:%d %d", ret, failures);
-    if (failures < FAILURES_MAX) start(&WORKS_S::reset_reason, 5 * SECOND_MS);
+    return failures < FAILURES_MAX ? CLOUD_DELAY(5 * SECOND_MS) : std::nullopt;
 }
 
 // --- PSK key
@@ -124,15 +119,15 @@ void take_psk_key(const std::string& key) {
     (void)rori_tls_register_constant(gw->gw_bi.uuid, gw->gw_bi.auth_key, key);  // can't fail
 }
 
-void fetch_psk_key() {
+CLOUD_DELAY fetch_psk_key() {
     constexpr int FAILURES_MAX = 20;
     int& failures = state().psk_key_failures;
     JSON_PTR answer;
     if (const int ret = gw_pskkey_get(answer); ret != 0) {
         PR_ERR("gw_pskkey_get err:%d", ret);
-        if (++failures < FAILURES_MAX) return start(&WORKS_S::psk_key, SECOND_MS);
+        if (++failures < FAILURES_MAX) return SECOND_MS;
         failures = 0;
-        return;
+        return std::nullopt;
     }
     failures = 0;
     const std::string key = json_string(answer.get(), "pskKey");
@@ -142,14 +137,15 @@ void fetch_psk_key() {
         PR_ERR("pskKey too long:%zu", key.size());
     else
         take_psk_key(key);
+    return std::nullopt;
 }
 
 // --- settings
 
-void fetch_settings() {
+CLOUD_DELAY fetch_settings() {
     constexpr uint32_t FAILURES_MAX = 20;
-    constexpr uint64_t SOON_MS = 5 * MINUTE_MS;
-    constexpr uint64_t DAY_MS = 24 * 60 * MINUTE_MS;
+    constexpr int64_t SOON_MS = 5 * MINUTE_MS;
+    constexpr int64_t DAY_MS = 24 * 60 * MINUTE_MS;
     STATE_S& st = state();
     const int ret = dynamic_cfg_fetch(
         st.has_settings ? DYNAMIC_CFG_TIMEZONE | DYNAMIC_CFG_SENIOR_ABILITY : ALL_SETTINGS);
@@ -158,37 +154,25 @@ void fetch_settings() {
         const uint32_t next_min =
             5 + uni_random_range(st.settings_failures < FAILURES_MAX ? 6 : 20);
         PR_ERR("next_min:%u", unsigned(next_min));
-        return start(&WORKS_S::settings, next_min * MINUTE_MS);
+        return next_min * MINUTE_MS;
     }
     st.settings_failures = 0;
-    if (ret == DYNAMIC_CFG_NOT_TAKEN) return start(&WORKS_S::settings, SOON_MS);
+    if (ret == DYNAMIC_CFG_NOT_TAKEN) return SOON_MS;
     st.has_settings = true;
-    start(&WORKS_S::settings, DAY_MS);
+    return DAY_MS;
 }
 
 // --- the start
 
-int create(WORKS_S& works) {
-    const struct {
-        DELAYED_WORK_HANDLE& handle;
-        void (*run)();
-    } all[] = {{works.versions, update_versions},
-               {works.reset_reason, tell_reset_reason},
-               {works.psk_key, fetch_psk_key},
-               {works.settings, fetch_settings}};
-    for (const auto& work : all)
-        if (const int ret = tal_workq_init_delayed(WORKQ_SYSTEM, work.run, work.handle); ret != 0)
-            return ret;
-    return 0;
-}
-
 void kick_off() {
+    STATE_S& st = state();
     const auto gw = get_gw_cntl();
-    if (gw->gw_if.sync) start(&WORKS_S::versions, SECOND_MS);
-    start(&WORKS_S::reset_reason, 10 * SECOND_MS);
+    // A failure is logged there.
+    if (gw->gw_if.sync) (void)st.versions.start(SECOND_MS);
+    (void)st.reset_reason.start(10 * SECOND_MS);
     if (gw->gw_bi.psk_key.empty() && gw->gw_ai.psk21_key.empty())
-        start(&WORKS_S::psk_key, 3 * SECOND_MS);
-    start(&WORKS_S::settings, 10 * SECOND_MS);
+        (void)st.psk_key.start(3 * SECOND_MS);
+    (void)st.settings.start(10 * SECOND_MS);
 
     const JSON_PTR metas(cJSON_CreateObject());
     cJSON_AddStringToObject(metas.get(), "secureVersion", SECURE_VERSION);
@@ -204,14 +188,7 @@ int on_network() {
 }  // namespace
 
 int rori_svc_devos_daemons_start() {
-    WORKS_S works;
-    if (const int ret = create(works); ret != 0) return ret;
-    STATE_S& st = state();
-    {
-        const std::lock_guard lock(st.mtx);
-        if (st.works.versions) return 0;  // they run already
-        st.works = works;
-    }
+    if (state().is_started.exchange(true)) return 0;
 
     // First the event: the link may come up between the two.
     const int ret = EVENT_LINK_UP.listen("devos.daemons", on_network, SUBSCRIBE_TYPE_ONETIME);
@@ -238,7 +215,8 @@ int rori_svc_devos_attach_update(std::span<const GW_ATTACH_ATTR_S> attrs) {
     });
     if (!change) return 0;
     PR_NOTICE("%s", change);
-    start(&WORKS_S::versions, SECOND_MS);
+    // Before the daemons run, their own start takes care of what is due.
+    if (state().is_started) (void)state().versions.start(SECOND_MS);  // logged there
     return 0;
 }
 

@@ -1,11 +1,14 @@
 #include "components/svc_devos/devos_world.h"
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <future>
 #include <map>
 #include <mutex>
 
 #include "runtime/event_bus.h"
+#include "runtime/plat_clock.h"
 #include "runtime/workq.h"
 #include "storage/gw_records.h"
 #include "storage/rori_ws_db.h"
@@ -121,6 +124,8 @@ TIMERS_S& timers() {
     return *all;
 }
 
+std::atomic<int64_t> passed_ms = 0;  // by the timers that have fired, beside real time
+
 int with_timer(TIMER_ID id, const std::function<void(TIMER_S&)>& change) {
     const std::lock_guard lock(timers().mtx);
     const auto it = timers().all.find(id);
@@ -142,9 +147,15 @@ std::vector<uint64_t> fire_timers() {
             due.push_back(timer.callback);
         }
     }
-    for (const auto& fire : due) fire();
     std::ranges::sort(periods);
+    if (!periods.empty()) passed_ms += int64_t(periods.back());
+    for (const auto& fire : due) fire();
     return periods;
+}
+
+int64_t plat_now_ms() {
+    const auto now = std::chrono::steady_clock::now().time_since_epoch();
+    return std::chrono::duration_cast<std::chrono::milliseconds>(now).count() + passed_ms;
 }
 
 int tal_sw_timer_init() {
@@ -170,8 +181,11 @@ int sys_timer_is_running(TIMER_ID id) {
     (void)with_timer(id, [&](TIMER_S& timer) { running = timer.running; });
     return running;
 }
+int sys_start_idle_timer(TIMER_ID id, uint64_t delay_ms) {
+    return sys_start_timer(id, delay_ms, TIMER_ONCE);
+}
 int sys_trigger_timer(TIMER_ID) {
-    return OPRT_INVALID_PARM;
+    return 0;
 }
 int sys_delete_timer(TIMER_ID id) {
     const std::lock_guard lock(timers().mtx);
