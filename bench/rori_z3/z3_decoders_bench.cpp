@@ -8,7 +8,7 @@
 
 #include "bench/measuring.h"
 #include "components/smart_frame/engine_world.h"
-#include "rori_z3/decoders/dispatch.h"
+#include "rori_z3/frames/dispatch.h"
 #include "rori_z3/report/dp_report.h"
 #include "runtime/tal_log.h"
 #include "tests/eventually.h"

@@ -4,7 +4,7 @@
 #include <cstdio>
 
 #include "gateway_replacement/archive/contents.h"
-#include "rori_z3/network/firmware.h"
+#include "rori_z3/firmware/firmware.h"
 #include "rori_z3/network/requests.h"
 #include "rori_z3/network/start.h"
 #include "rori_z3/report/dp_report.h"

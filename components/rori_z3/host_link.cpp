@@ -1,8 +1,8 @@
 #include "rori_z3/host_link.h"
 
 #include "rori_z3/clusters.h"
-#include "rori_z3/command/endpoints.h"
 #include "rori_z3/ids.h"
+#include "rori_z3/models/endpoints.h"
 #include "rori_z3/needs.h"
 #include "rori_z3/network/start.h"
 #include "rori_z3/z3_work.h"

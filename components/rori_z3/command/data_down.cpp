@@ -2,8 +2,8 @@
 
 #include <atomic>
 
-#include "rori_z3/categories.h"
 #include "rori_z3/clusters.h"
+#include "rori_z3/command/categories.h"
 #include "rori_z3/groups/scene_list.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/needs.h"

@@ -1,8 +1,8 @@
 // Where a command to a Zigbee device comes in, and who turns it into frames.
 //
 //   a device script          if it wants the command
-//   private/send.h           devices of the private protocol, but for scene panels
-//   private/send.h           the DPs 81 to 199 of a standard-reliable device
+//   own_cluster/send.h       devices of the private protocol, but for scene panels
+//   own_cluster/send.h       the DPs 81 to 199 of a standard-reliable device
 //   encoders/                all else, by profile kind and category
 //
 // Runs in the caller's thread, as a rule "wq_subdev_cmd", and sleeps after each

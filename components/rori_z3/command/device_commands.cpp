@@ -4,11 +4,11 @@
 #include <utility>
 
 #include "rori_z3/clusters.h"
+#include "rori_z3/command/window.h"
 #include "rori_z3/encoders/zll_light.h"
 #include "rori_z3/groups/frames.h"
 #include "rori_z3/host_link.h"
 #include "rori_z3/ids.h"
-#include "rori_z3/join/window.h"
 #include "rori_z3/needs.h"
 #include "rori_z3/report/dp_report.h"
 #include "runtime/bytes.h"

@@ -5,9 +5,9 @@
 
 #include "rori_z3/clusters.h"
 #include "rori_z3/command/device_commands.h"
-#include "rori_z3/command/status_reads.h"
 #include "rori_z3/host_link.h"
 #include "rori_z3/ids.h"
+#include "rori_z3/models/status_reads.h"
 #include "rori_z3/needs.h"
 #include "rori_z3/own_cluster/send.h"
 #include "rori_z3/report/dp_report.h"

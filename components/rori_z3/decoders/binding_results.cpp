@@ -2,7 +2,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "rori_z3/groups/frames.h"
-#include "rori_z3/join/describe.h"
+#include "rori_z3/models/describe.h"
 
 namespace {
 

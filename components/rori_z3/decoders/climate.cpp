@@ -2,7 +2,7 @@
 
 #include "rori_z3/decoders/climate_modes.h"
 #include "rori_z3/decoders/climate_qandor.h"
-#include "rori_z3/join/describe.h"
+#include "rori_z3/models/describe.h"
 #include "rori_z3/needs.h"
 
 using namespace z3_decode;

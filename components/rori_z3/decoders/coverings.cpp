@@ -1,7 +1,7 @@
 #include "rori_z3/decoders/coverings.h"
 
 #include "rori_z3/decoders/conversions.h"
-#include "rori_z3/join/describe.h"
+#include "rori_z3/models/describe.h"
 
 using namespace z3_decode;
 

@@ -47,7 +47,7 @@ void stay_white(const Z3_INPUT_S& in) {
 
 constexpr FAMILY_S LAMP = {LAMP_ROWS, {"Shade don't suspport cluster id: 0x%04x.\n"}};
 
-// The gangs that command/endpoint_map.cpp sends to; any other endpoint is DP 1.
+// The gangs that models/endpoint_map.cpp sends to; any other endpoint is DP 1.
 void gang(DECODING_S& d, BYTES state) {
     const bool counts_from_1 =
         rori_z3_uddd_category(d.uddd) == Z3_ZLL_ON_OFF || subtype<0x81, 0x82>(d);

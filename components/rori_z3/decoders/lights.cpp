@@ -5,7 +5,7 @@
 #include "rori_z3/decoders/colours.h"
 #include "rori_z3/decoders/conversions.h"
 #include "rori_z3/encoders/light_scenes.h"
-#include "rori_z3/join/describe.h"
+#include "rori_z3/models/describe.h"
 #include "rori_z3/report/dp_report.h"
 #include "runtime/uni_codec.h"
 #include "smart_frame/dp_report.h"

@@ -3,7 +3,7 @@
 #include "rori_z3/decoders/conversions.h"
 #include "rori_z3/decoders/statistics.h"
 #include "rori_z3/groups/frames.h"
-#include "rori_z3/join/describe.h"
+#include "rori_z3/models/describe.h"
 #include "smart_frame/dp_model.h"
 
 using namespace z3_decode;

@@ -1,7 +1,7 @@
 #include "rori_z3/encoders/climate.h"
 
 #include "rori_z3/encoders/encoder.h"
-#include "rori_z3/join/describe.h"
+#include "rori_z3/models/describe.h"
 #include "rori_z3/needs.h"
 
 using namespace encoder;

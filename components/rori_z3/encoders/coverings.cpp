@@ -1,6 +1,6 @@
 #include "rori_z3/encoders/coverings.h"
 
-#include "rori_z3/join/describe.h"
+#include "rori_z3/models/describe.h"
 
 using namespace encoder;
 

@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "rori_z3/encoders/encoder.h"
-#include "rori_z3/join/describe.h"
+#include "rori_z3/models/describe.h"
 #include "rori_z3/zcl_scale.h"
 #include "smart_frame/dp_model.h"
 

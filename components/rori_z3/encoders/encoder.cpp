@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "rori_z3/command/endpoints.h"
 #include "rori_z3/groups/scene_list.h"
 #include "rori_z3/host_link.h"
+#include "rori_z3/models/endpoints.h"
 #include "rori_z3/report/dp_report.h"
 #include "runtime/bytes.h"
 #include "tal_zigbee_host_slabs/zcl_attribute.h"

@@ -237,7 +237,7 @@ constexpr ROW_S raw(IDS_S ids, uint16_t cluster, uint8_t id) {
 // --- Tables
 
 enum class WAY_E {
-    by_dp,   // to the DP's endpoint in command/endpoints.h, or to that endpoint's group
+    by_dp,   // to the DP's endpoint in models/endpoints.h, or to that endpoint's group
     direct,  // to endpoint 1
 };
 // What a scene command books, see groups/scene_list.h.

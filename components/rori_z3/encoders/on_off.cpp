@@ -3,7 +3,7 @@
 #include "rori_z3/encoders/button_binding.h"
 #include "rori_z3/encoders/encoder.h"
 #include "rori_z3/groups/frames.h"
-#include "rori_z3/join/describe.h"
+#include "rori_z3/models/describe.h"
 #include "rori_z3/zcl_scale.h"
 
 using namespace encoder;

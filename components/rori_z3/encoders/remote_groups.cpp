@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "group_scene/group_scene.h"
-#include "rori_z3/decoders/group_file.h"
+#include "rori_z3/groups/group_file.h"
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
 

@@ -4,9 +4,9 @@
 #include <mutex>
 
 #include "rori_z3/command/device_commands.h"
-#include "rori_z3/command/endpoints.h"
 #include "rori_z3/encoders/light_families.h"
 #include "rori_z3/encoders/light_texts.h"
+#include "rori_z3/models/endpoints.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/plat_clock.h"
 

@@ -4,8 +4,8 @@
 
 #include "rori_z3/command/device_commands.h"
 #include "rori_z3/command/status_query.h"
-#include "rori_z3/decoders/group_file.h"
 #include "rori_z3/frames/entry.h"
+#include "rori_z3/groups/group_file.h"
 #include "rori_z3/join/join.h"
 #include "rori_z3/needs.h"
 #include "rori_z3/report/dp_report.h"

@@ -3,7 +3,7 @@
 #include <array>
 
 #include "rori_z3/clusters.h"
-#include "rori_z3/decoders/group_file.h"
+#include "rori_z3/groups/group_file.h"
 #include "rori_z3/host_link.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/report/dp_report.h"

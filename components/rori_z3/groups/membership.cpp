@@ -8,10 +8,10 @@
 
 #include "group_scene/group_scene.h"
 #include "group_scene/group_scene_cmd.h"
-#include "rori_z3/command/endpoints.h"
 #include "rori_z3/groups/confirmed.h"
 #include "rori_z3/groups/scene_list.h"
 #include "rori_z3/ids.h"
+#include "rori_z3/models/endpoints.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "subdev/subdev_events.h"

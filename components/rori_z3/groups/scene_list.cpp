@@ -4,7 +4,7 @@
 #include <map>
 #include <mutex>
 
-#include "rori_z3/own_cluster/dp_record.h"
+#include "rori_z3/dp_record.h"
 #include "runtime/plat_clock.h"
 #include "runtime/types.h"
 #include "runtime/uni_text.h"

@@ -20,7 +20,7 @@
 struct Z3_SCENE_DEV_S {
     struct COPY_S {
         uint8_t dpid;
-        std::vector<uint8_t> record;  // see private/dp_record.h
+        std::vector<uint8_t> record;  // see dp_record.h
     };
     std::vector<uint8_t> endpoints;  // each once, and 8 at most
     std::vector<COPY_S> objects;     // the newest last

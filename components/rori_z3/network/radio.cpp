@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "gw_cntl/gw_cntl.h"
+#include "rori_z3/command/window.h"
 #include "rori_z3/host_link.h"
-#include "rori_z3/join/window.h"
 #include "rori_z3/needs.h"
 #include "rori_z3/network/start.h"
 #include "rori_z3/z3_work.h"

@@ -6,10 +6,10 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "rori_z3/command/status_query.h"
-#include "rori_z3/join/window.h"
+#include "rori_z3/command/window.h"
+#include "rori_z3/firmware/firmware.h"
+#include "rori_z3/frames/last_states.h"
 #include "rori_z3/needs.h"
-#include "rori_z3/network/firmware.h"
-#include "rori_z3/network/last_states.h"
 #include "rori_z3/network/radio.h"
 #include "rori_z3/network/requests.h"
 #include "rori_z3/report/link_filter.h"

@@ -3,11 +3,11 @@
 #include <atomic>
 
 #include "rori_z3/clusters.h"
+#include "rori_z3/dp_record.h"
 #include "rori_z3/groups/scene_list.h"
 #include "rori_z3/host_link.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/needs.h"
-#include "rori_z3/own_cluster/dp_record.h"
 #include "rori_z3/payload_log.h"
 #include "rori_z3/report/link_filter.h"
 #include "subdev/subdev_api.h"

@@ -4,7 +4,7 @@
 
 #include "rori_z3/clusters.h"
 #include "rori_z3/host_link.h"
-#include "rori_z3/host_receiver.h"
+#include "rori_z3/network/host_receiver.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_os.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "rori_z3/clusters.h"
-#include "rori_z3/join/describe.h"
+#include "rori_z3/models/describe.h"
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"

@@ -7,8 +7,8 @@
 
 #include "rori_z3/clusters.h"
 #include "rori_z3/command/device_commands.h"
-#include "rori_z3/command/endpoints.h"
 #include "rori_z3/ids.h"
+#include "rori_z3/models/endpoints.h"
 #include "rori_z3/own_cluster/send.h"
 #include "rori_z3/report/dp_report.h"
 #include "rori_z3/z3_work.h"

@@ -4,9 +4,9 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "rori_z3/clusters.h"
+#include "rori_z3/dp_record.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/network/lock_timers.h"
-#include "rori_z3/own_cluster/dp_record.h"
 #include "rori_z3/own_cluster/send.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/log_call.h"

@@ -3,7 +3,7 @@
 #include <numeric>
 
 #include "gw_cntl/gw_cntl.h"
-#include "rori_z3/own_cluster/dp_record.h"
+#include "rori_z3/dp_record.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/hex_text.h"
 #include "runtime/number_text.h"

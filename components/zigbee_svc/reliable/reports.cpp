@@ -5,8 +5,8 @@
 #include <mutex>
 
 #include "gw_cntl/gw_cntl.h"
-#include "rori_z3/own_cluster/dp_record.h"
-#include "rori_z3/own_cluster/receive.h"
+#include "rori_z3/dp_record.h"
+#include "rori_z3/frames/own_cluster.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/event_bus.h"
 #include "runtime/gw_thread_pool_temp.h"

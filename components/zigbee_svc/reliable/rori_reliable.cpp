@@ -4,7 +4,7 @@
 #include <set>
 
 #include "gw_cntl/gw_cntl.h"
-#include "rori_z3/own_cluster/dp_record.h"
+#include "rori_z3/dp_record.h"
 #include "rori_z3/payload_log.h"
 #include "rori_z3/report/dp_report.h"
 #include "rori_z3/z3_work.h"

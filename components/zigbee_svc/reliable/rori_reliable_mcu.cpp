@@ -4,8 +4,8 @@
 #include <mutex>
 #include <numeric>
 
-#include "rori_z3/join/identify.h"
-#include "rori_z3/network/firmware.h"
+#include "rori_z3/firmware/firmware.h"
+#include "rori_z3/models/identify.h"
 #include "runtime/bytes.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"

@@ -9,7 +9,7 @@
 //                              <---   0x15 the result
 //
 // One update runs at a time; its flags and time-outs are those of
-// rori_z3/network/firmware.h. None of these frames is encrypted. Call from a thread
+// rori_z3/firmware/firmware.h. None of these frames is encrypted. Call from a thread
 // that may sleep; queries are only queued. They and the start are in rori_z3/needs.h.
 #pragma once
 

@@ -1,6 +1,6 @@
 #include "zigbee_svc/reliable/rori_reliable_trd_dev.h"
 
-#include "rori_z3/own_cluster/dp_record.h"
+#include "rori_z3/dp_record.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/hex_text.h"
 #include "runtime/log_call.h"

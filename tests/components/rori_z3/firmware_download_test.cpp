@@ -1,5 +1,5 @@
 // Downloads of firmware. The test plays the service that fetches, and whoever installs.
-#include "rori_z3/network/firmware_download.h"
+#include "rori_z3/firmware/firmware_download.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -9,9 +9,9 @@
 
 #include "eventually.h"
 #include "gw_cntl/rori_iot_config.h"
+#include "rori_z3/firmware/firmware.h"
+#include "rori_z3/firmware/upgrade_file.h"
 #include "rori_z3/needs.h"
-#include "rori_z3/network/firmware.h"
-#include "rori_z3/network/upgrade_file.h"
 #include "runtime/bytes.h"
 #include "svc_rori_cloud/fw_upgrade.h"
 #include "temp_dir.h"

@@ -1,4 +1,4 @@
-#include "rori_z3/network/firmware.h"
+#include "rori_z3/firmware/firmware.h"
 
 #include "components/rori_z3/layer_world.h"
 #include "gw_cntl/gw_event.h"

@@ -1,8 +1,8 @@
-#include "rori_z3/join/identify.h"
+#include "rori_z3/models/identify.h"
 
 #include <gtest/gtest.h>
 
-#include "rori_z3/join/describe.h"
+#include "rori_z3/models/describe.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
 
 namespace {

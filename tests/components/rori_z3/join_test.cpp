@@ -1,7 +1,7 @@
 #include "rori_z3/join/join.h"
 
 #include "components/rori_z3/layer_world.h"
-#include "rori_z3/join/window.h"
+#include "rori_z3/command/window.h"
 #include "rori_z3/report/dp_report.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/uni_codec.h"

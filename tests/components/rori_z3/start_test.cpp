@@ -4,9 +4,9 @@
 
 #include "components/rori_z3/layer_world.h"
 #include "gw_cntl/gw_cntl.h"
+#include "rori_z3/command/window.h"
+#include "rori_z3/firmware/firmware.h"
 #include "rori_z3/host_link.h"
-#include "rori_z3/join/window.h"
-#include "rori_z3/network/firmware.h"
 #include "rori_z3/network/lock_timers.h"
 #include "rori_z3/network/services.h"
 #include "runtime/event_bus.h"

@@ -1,4 +1,4 @@
-#include "rori_z3/command/endpoints.h"
+#include "rori_z3/models/endpoints.h"
 
 #include "components/rori_z3/commands/command_world.h"
 

@@ -1,8 +1,8 @@
 // From a frame of the private protocol to the cloud.
 #include "components/rori_z3/commands/command_world.h"
 #include "components/smart_frame/engine_world.h"
-#include "rori_z3/own_cluster/dp_record.h"
-#include "rori_z3/own_cluster/receive.h"
+#include "rori_z3/dp_record.h"
+#include "rori_z3/frames/own_cluster.h"
 #include "rori_z3/own_cluster/send.h"
 #include "rori_z3/report/dp_report.h"
 #include "rori_z3/report/link_filter.h"

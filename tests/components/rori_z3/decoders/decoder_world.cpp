@@ -6,7 +6,7 @@
 #include "components/smart_frame/engine_world.h"
 #include "gw_cntl/gw_cntl.h"
 #include "rori_z3/decoders/battery.h"
-#include "rori_z3/decoders/dispatch.h"
+#include "rori_z3/frames/dispatch.h"
 #include "rori_z3/network/requests.h"
 #include "rori_z3/network/start.h"
 #include "rori_z3/z3_work.h"

@@ -2,7 +2,7 @@
 #include <fstream>
 
 #include "components/zigbee_svc/services/service_world.h"
-#include "rori_z3/network/firmware.h"
+#include "rori_z3/firmware/firmware.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/bytes.h"
 #include "subdev/subdev_api.h"

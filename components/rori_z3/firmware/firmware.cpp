@@ -1,4 +1,4 @@
-#include "rori_z3/network/firmware.h"
+#include "rori_z3/firmware/firmware.h"
 
 #include <algorithm>
 #include <charconv>
@@ -8,10 +8,10 @@
 #include "gw_cntl/rori_iot_config.h"
 #include "rori_z3/command/device_commands.h"
 #include "rori_z3/command/status_query.h"
+#include "rori_z3/firmware/firmware_download.h"
 #include "rori_z3/host_link.h"
-#include "rori_z3/join/identify.h"
+#include "rori_z3/models/identify.h"
 #include "rori_z3/needs.h"
-#include "rori_z3/network/firmware_download.h"
 #include "rori_z3/network/start.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/plat_clock.h"

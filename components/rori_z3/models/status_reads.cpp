@@ -1,7 +1,7 @@
-#include "rori_z3/command/status_reads.h"
+#include "rori_z3/models/status_reads.h"
 
 #include "rori_z3/clusters.h"
-#include "rori_z3/join/describe.h"
+#include "rori_z3/models/describe.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
 
 namespace {

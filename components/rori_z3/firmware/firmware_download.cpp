@@ -1,13 +1,13 @@
-#include "rori_z3/network/firmware_download.h"
+#include "rori_z3/firmware/firmware_download.h"
 
 #include <algorithm>
 #include <filesystem>
 #include <mutex>
 
 #include "gw_cntl/rori_iot_config.h"
+#include "rori_z3/firmware/firmware.h"
+#include "rori_z3/firmware/upgrade_file.h"
 #include "rori_z3/needs.h"
-#include "rori_z3/network/firmware.h"
-#include "rori_z3/network/upgrade_file.h"
 #include "runtime/log_call.h"
 #include "runtime/tal_os.h"
 #include "runtime/uni_text.h"

@@ -1,10 +1,10 @@
-#include "rori_z3/join/identify.h"
+#include "rori_z3/models/identify.h"
 
 #include <algorithm>
 #include <optional>
 
 #include "rori_z3/clusters.h"
-#include "rori_z3/join/describe.h"
+#include "rori_z3/models/describe.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_codec.h"
 #include "runtime/uni_text.h"

@@ -1,4 +1,4 @@
-#include "rori_z3/categories.h"
+#include "rori_z3/command/categories.h"
 
 #include <algorithm>
 #include <span>

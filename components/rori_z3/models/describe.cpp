@@ -1,4 +1,4 @@
-#include "rori_z3/join/describe.h"
+#include "rori_z3/models/describe.h"
 
 #include <algorithm>
 #include <optional>

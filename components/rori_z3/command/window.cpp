@@ -1,4 +1,4 @@
-#include "rori_z3/join/window.h"
+#include "rori_z3/command/window.h"
 
 #include <algorithm>
 #include <set>

@@ -1,8 +1,8 @@
-#include "rori_z3/decoders/dispatch.h"
+#include "rori_z3/frames/dispatch.h"
 
 #include <algorithm>
 
-#include "rori_z3/categories.h"
+#include "rori_z3/command/categories.h"
 #include "rori_z3/command/device_commands.h"
 #include "rori_z3/decoders/binding_results.h"
 #include "rori_z3/report/dp_report.h"

@@ -1,4 +1,4 @@
-#include "rori_z3/command/endpoint_map.h"
+#include "rori_z3/models/endpoint_map.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "rori_z3/decoders/online.h"
+#include "rori_z3/frames/online.h"
 
 #include <algorithm>
 #include <deque>
@@ -10,8 +10,8 @@
 #include "rori_z3/command/status_query.h"
 #include "rori_z3/frames/entry.h"
 #include "rori_z3/ids.h"
-#include "rori_z3/join/identify.h"
 #include "rori_z3/join/join.h"
+#include "rori_z3/models/identify.h"
 #include "rori_z3/needs.h"
 #include "rori_z3/network/services.h"
 #include "rori_z3/z3_work.h"

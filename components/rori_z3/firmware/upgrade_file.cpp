@@ -1,4 +1,4 @@
-#include "rori_z3/network/upgrade_file.h"
+#include "rori_z3/firmware/upgrade_file.h"
 
 #include <fcntl.h>
 

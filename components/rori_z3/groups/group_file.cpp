@@ -1,4 +1,4 @@
-#include "rori_z3/decoders/group_file.h"
+#include "rori_z3/groups/group_file.h"
 
 #include <algorithm>
 #include <filesystem>

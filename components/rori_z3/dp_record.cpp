@@ -1,4 +1,4 @@
-#include "rori_z3/own_cluster/dp_record.h"
+#include "rori_z3/dp_record.h"
 
 #include <utility>
 

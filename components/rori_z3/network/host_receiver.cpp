@@ -1,17 +1,17 @@
-#include "rori_z3/host_receiver.h"
+#include "rori_z3/network/host_receiver.h"
 
 #include <algorithm>
 #include <atomic>
 
 #include "rori_z3/command/status_query.h"
-#include "rori_z3/decoders/online.h"
+#include "rori_z3/command/window.h"
+#include "rori_z3/firmware/firmware.h"
 #include "rori_z3/frames/entry.h"
 #include "rori_z3/frames/host_reports.h"
+#include "rori_z3/frames/online.h"
 #include "rori_z3/host_link.h"
 #include "rori_z3/join/join.h"
-#include "rori_z3/join/window.h"
 #include "rori_z3/needs.h"
-#include "rori_z3/network/firmware.h"
 #include "rori_z3/network/radio.h"
 #include "rori_z3/network/requests.h"
 #include "rori_z3/network/start.h"

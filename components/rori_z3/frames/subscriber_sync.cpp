@@ -1,4 +1,4 @@
-#include "rori_z3/decoders/subscriber_sync.h"
+#include "rori_z3/frames/subscriber_sync.h"
 
 #include "rori_z3/command/data_down.h"
 #include "runtime/tal_log.h"

@@ -1,10 +1,10 @@
-#include "rori_z3/command/endpoints.h"
+#include "rori_z3/models/endpoints.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "rori_z3/command/endpoint_map.h"
 #include "rori_z3/ids.h"
+#include "rori_z3/models/endpoint_map.h"
 #include "rori_z3/needs.h"
 #include "subdev/subdev_core.h"
 #include "subdev/subdev_ext_api.h"

@@ -1,13 +1,13 @@
-#include "rori_z3/own_cluster/receive.h"
+#include "rori_z3/frames/own_cluster.h"
 
 #include <algorithm>
 #include <map>
 #include <utility>
 
 #include "rori_z3/clusters.h"
-#include "rori_z3/decoders/subscriber_sync.h"
+#include "rori_z3/dp_record.h"
+#include "rori_z3/frames/subscriber_sync.h"
 #include "rori_z3/ids.h"
-#include "rori_z3/own_cluster/dp_record.h"
 #include "rori_z3/payload_log.h"
 #include "rori_z3/report/dp_report.h"
 #include "rori_z3/report/link_filter.h"

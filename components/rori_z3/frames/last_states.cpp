@@ -1,9 +1,9 @@
-#include "rori_z3/network/last_states.h"
+#include "rori_z3/frames/last_states.h"
 
 #include <algorithm>
 
 #include "gw_cntl/gw_cntl.h"
-#include "rori_z3/decoders/dispatch.h"
+#include "rori_z3/frames/dispatch.h"
 #include "rori_z3/needs.h"
 #include "rori_z3/report/dp_report.h"
 #include "runtime/bytes.h"
