@@ -9,7 +9,7 @@
 #include "rori_z3/clusters.h"
 #include "rori_z3/command/data_down.h"
 #include "rori_z3/frames/own_cluster.h"
-#include "rori_z3/network/start.h"
+#include "rori_z3/network_state.h"
 #include "runtime/uni_time.h"
 #include "smart_frame/dp_report.h"
 #include "storage/rcd_db.h"

@@ -7,6 +7,7 @@
 #include "rori_z3/firmware/firmware.h"
 #include "rori_z3/network/requests.h"
 #include "rori_z3/network/start.h"
+#include "rori_z3/network_state.h"
 #include "rori_z3/report/dp_report.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"

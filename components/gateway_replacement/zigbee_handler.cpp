@@ -9,7 +9,7 @@
 #include "gateway_replacement/staged.h"
 #include "gateway_replacement/states.h"
 #include "gateway_replacement/take_over.h"
-#include "rori_z3/network/start.h"
+#include "rori_z3/network_state.h"
 #include "runtime/hex_text.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_codec.h"

@@ -10,7 +10,7 @@
 #include <span>
 #include <vector>
 
-#include "rori_z3/command/data_down.h"
+#include "rori_z3/z3_cmd.h"
 #include "runtime/bytes.h"
 
 constexpr size_t Z3_DP_HEAD_BYTES = 4;

@@ -2,9 +2,8 @@
 
 #include "rori_z3/clusters.h"
 #include "rori_z3/ids.h"
-#include "rori_z3/models/endpoints.h"
 #include "rori_z3/needs.h"
-#include "rori_z3/network/start.h"
+#include "rori_z3/network_state.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/tal_os.h"
 #include "subdev/subdev_core.h"
@@ -72,31 +71,6 @@ int rori_z3_send_zcl(const TY_APS_FRAME_S& frame) {
         return OPRT_COM_ERROR;
     }
     return rori_z3_uddd2_is_big_data(dev->uddd2) ? rori_svc_packet_send(frame) : send_frame(frame);
-}
-
-int rori_z3_grp_ctrl_send(uint8_t dpid, TY_APS_FRAME_S& frame) {
-    if (rori_z3_set_ep_by_dp(dpid, frame) != 0) {
-        PR_ERR("set rori aps frame data failed.");
-        return OPRT_COM_ERROR;
-    }
-    if (frame.sendMode != Z3_SEND_GROUP) return rori_z3_send_zcl(frame);
-
-    std::vector<int> indexes;
-    if (__get_grp_indexs(dpid, frame, indexes) != 0) {
-        PR_ERR("call __get_grp_indexs failed,dpid:%d", dpid);
-        return OPRT_COM_ERROR;
-    }
-    PR_DEBUG("index_cnt:%zu", indexes.size());
-    int ret = 0;
-    for (const int index : indexes) {
-        const std::optional<uint16_t> group = rori_z3_group_id_add(frame.groupId, index);
-        if (!group) return OPRT_INVALID_PARM;
-        TY_APS_FRAME_S to_group = frame;
-        to_group.groupId = *group;
-        PR_DEBUG("control grp id is %d index:%d  ...", to_group.groupId, index);
-        ret = rori_z3_send_zcl(to_group);
-    }
-    return ret;
 }
 
 int rori_z3_host_counter_print() {

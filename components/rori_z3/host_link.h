@@ -40,10 +40,6 @@ int rori_z3_MsgSendToDbg(const TY_Z3_MSG_S& msg);  // to a diagnostic program; n
 // and for more than Z3_FRAME_DOWN_MAX bytes.
 int rori_z3_send_zcl(const TY_APS_FRAME_S& frame);
 
-// Sets `dstEp` to the endpoint of the DP and sends; a group frame goes to the
-// group of that endpoint. -2: its id would be above 65535.
-int rori_z3_grp_ctrl_send(uint8_t dpid, TY_APS_FRAME_S& frame);
-
 int rori_z3_host_counter_print();  // the host logs the radio's counters
 
 // A frame of the Home Automation profile between the endpoints 1.

@@ -44,3 +44,7 @@ std::optional<uint16_t> rori_z3_group_id_add(uint16_t base_id, int index) {
     PR_ERR("invalid group id:%d + %d", base_id, index);
     return std::nullopt;
 }
+
+uint16_t rori_z3_rand_grp_id(uint32_t button) {
+    return uint16_t(uni_random_u32() << 8 | (button & 0xFF));
+}

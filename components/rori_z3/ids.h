@@ -26,3 +26,6 @@ constexpr uint16_t Z3_PLAIN_GROUP_MAX = 9999;
 
 // The group of an endpoint. None: there are not so many groups.
 std::optional<uint16_t> rori_z3_group_id_add(uint16_t base_id, int index);
+
+// For a panel's button: its low byte is the button's.
+uint16_t rori_z3_rand_grp_id(uint32_t button);

@@ -26,3 +26,14 @@ void rori_z3_print_payload(std::string_view dev_id, std::span<const uint8_t> byt
 bool rori_z3_has_secrets(uint32_t uddd) {
     return rori_z3_uddd_is_encrypt(uddd) || rori_z3_uddd_category(uddd) == Z3_CAT_LOCK;
 }
+
+void rori_z3_print_msg(const TY_APS_FRAME_S& frame, const char* label) {
+    if (!label) {
+        PR_DEBUG("Param is null.\n");
+        return;
+    }
+    PR_DEBUG("********* Module:%s, EuiStr:%s, proId:0x%04x, clusterId:0x%04x *********", label,
+             zb_eui64_text(frame.eui64).c_str(), frame.profileId, frame.clusterId);
+    PR_DEBUG("srcEp[0x%02x] dstEp[0x%02x] grpId[0x%04x] cmdType[0x%02x] msgLen[%d] CmdId[0x%02x]",
+             frame.srcEp, frame.dstEp, frame.groupId, frame.cmdType, frame.msgLen(), frame.cmdId);
+}

@@ -7,6 +7,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
+#include "rori_z3/basic_commands.h"
 #include "rori_z3/command/data_down.h"
 #include "rori_z3/command/device_commands.h"
 #include "rori_z3/command/window.h"
@@ -21,6 +22,7 @@
 #include "rori_z3/models/describe.h"
 #include "rori_z3/network/radio.h"
 #include "rori_z3/network/start.h"
+#include "rori_z3/network_state.h"
 #include "runtime/log_call.h"
 #include "runtime/tal_os.h"
 #include "subdev/services/subdev_data_cache.h"

@@ -7,7 +7,7 @@
 
 #include <string_view>
 
-#include "rori_z3/command/data_down.h"
+#include "rori_z3/z3_cmd.h"
 
 // Once, when all that the hooks need is ready.
 int gw_zigbee_transition_register();

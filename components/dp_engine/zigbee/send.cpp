@@ -1,7 +1,7 @@
 #include "dp_engine/zigbee/send.h"
 
 #include "dp_engine/failure.h"
-#include "rori_z3/command/device_commands.h"
+#include "rori_z3/basic_commands.h"
 #include "rori_z3/host_link.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/payload_log.h"

@@ -6,7 +6,7 @@
 #include "gateway_replacement/staged.h"
 #include "gateway_replacement/take_over.h"
 #include "group_scene/group_scene_relation.h"
-#include "rori_z3/network/start.h"
+#include "rori_z3/network_state.h"
 #include "runtime/tal_log.h"
 #include "subdev/subdev_api.h"
 #include "svc_gw_base/protocol_mgr.h"

@@ -1,8 +1,8 @@
 // Who builds the frames to a device and who reads those from it: a row for each category.
 #pragma once
 
-#include "rori_z3/command/data_down.h"
 #include "rori_z3/decoders/decode.h"
+#include "rori_z3/z3_cmd.h"
 
 using Z3_DECODER = void (*)(const Z3_INPUT_S&);
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "rori_z3/basic_commands.h"
 #include "rori_z3/clusters.h"
 #include "rori_z3/command/device_commands.h"
 #include "rori_z3/host_link.h"

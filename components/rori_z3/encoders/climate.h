@@ -4,7 +4,7 @@
 // in hundredths. The first of each list picks among the others.
 #pragma once
 
-#include "rori_z3/command/data_down.h"
+#include "rori_z3/z3_cmd.h"
 
 int DevDataDown_HaHeatingCooling(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);
 int HaHeatingCooling_Standard(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);

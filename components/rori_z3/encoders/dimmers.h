@@ -4,6 +4,6 @@
 // half that a command lacks is the device's last known value.
 #pragma once
 
-#include "rori_z3/command/data_down.h"
+#include "rori_z3/z3_cmd.h"
 
 int DevDataDown_HaDimmableSwitch(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);

@@ -5,20 +5,10 @@
 #include "rori_z3/groups/scene_list.h"
 #include "rori_z3/host_link.h"
 #include "rori_z3/models/endpoints.h"
+#include "rori_z3/payload_log.h"
 #include "rori_z3/report/dp_report.h"
 #include "runtime/bytes.h"
 #include "tal_zigbee_host_slabs/zcl_attribute.h"
-
-void rori_z3_print_msg(const TY_APS_FRAME_S& frame, const char* label) {
-    if (!label) {
-        PR_DEBUG("Param is null.\n");
-        return;
-    }
-    PR_DEBUG("********* Module:%s, EuiStr:%s, proId:0x%04x, clusterId:0x%04x *********", label,
-             zb_eui64_text(frame.eui64).c_str(), frame.profileId, frame.clusterId);
-    PR_DEBUG("srcEp[0x%02x] dstEp[0x%02x] grpId[0x%04x] cmdType[0x%02x] msgLen[%d] CmdId[0x%02x]",
-             frame.srcEp, frame.dstEp, frame.groupId, frame.cmdType, frame.msgLen(), frame.cmdId);
-}
 
 namespace encoder {
 namespace {

@@ -25,12 +25,10 @@
 #include <span>
 
 #include "rori_z3/clusters.h"
-#include "rori_z3/command/data_down.h"
+#include "rori_z3/z3_cmd.h"
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
-
-void rori_z3_print_msg(const TY_APS_FRAME_S& frame, const char* label);
 
 namespace encoder {
 

@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "rori_z3/command/data_down.h"
+#include "rori_z3/z3_cmd.h"
 
 constexpr uint32_t UDDD_LIGHT_FAMILY_A = 0x200B05, UDDD_LIGHT_FAMILY_B = 0x200B06;
 

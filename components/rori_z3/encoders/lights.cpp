@@ -1,6 +1,6 @@
 #include "rori_z3/encoders/lights.h"
 
-#include "rori_z3/command/device_commands.h"
+#include "rori_z3/basic_commands.h"
 #include "rori_z3/encoders/dimmers.h"
 #include "rori_z3/encoders/light_families.h"
 #include "rori_z3/encoders/light_scenes.h"

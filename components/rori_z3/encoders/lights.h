@@ -4,7 +4,7 @@
 //      6 scene    7 countdown   8 and 9 control data
 #pragma once
 
-#include "rori_z3/command/data_down.h"
+#include "rori_z3/z3_cmd.h"
 
 // A command to a mixed group goes once for each family, see light_families.h.
 int DevDataDown_HaLight(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);

@@ -5,6 +5,6 @@
 // For a lock of an unknown subtype nothing is sent, with result 0.
 #pragma once
 
-#include "rori_z3/command/data_down.h"
+#include "rori_z3/z3_cmd.h"
 
 int DevDataDown_HaDoorLock(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);

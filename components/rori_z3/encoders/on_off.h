@@ -1,7 +1,7 @@
 // Commands to on/off lights, plugs and wall switches. See encoder.h.
 #pragma once
 
-#include "rori_z3/command/data_down.h"
+#include "rori_z3/z3_cmd.h"
 
 int DevDataDown_HaOnOffLight(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);
 int HaOnOfLight_Standard(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);

@@ -4,8 +4,8 @@
 #include "rori_z3/encoders/light_families.h"
 #include "rori_z3/encoders/light_texts.h"
 #include "rori_z3/encoders/lights.h"
-#include "rori_z3/encoders/remote_groups.h"
 #include "rori_z3/groups/light_family.h"
+#include "rori_z3/groups/remote_groups.h"
 #include "runtime/hex_text.h"
 
 using namespace encoder;

@@ -6,7 +6,7 @@
 //   DP 6 switch   7 work mode   8 brightness   9 colour temperature   10 colour   30 scene
 #pragma once
 
-#include "rori_z3/command/data_down.h"
+#include "rori_z3/z3_cmd.h"
 
 constexpr int OPRT_REMOTE_DP_TYPE = -3586;  // a DP has the wrong type or form
 

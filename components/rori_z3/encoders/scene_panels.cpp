@@ -3,6 +3,7 @@
 #include "rori_z3/encoders/button_binding.h"
 #include "rori_z3/encoders/coverings.h"
 #include "rori_z3/groups/frames.h"
+#include "rori_z3/ids.h"
 #include "runtime/uni_random.h"
 #include "tal_zigbee_host_slabs/zcl_attribute.h"
 
@@ -199,8 +200,4 @@ int CompositeSceneSwitch_Mixed(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_
 
 int CompositeSceneSwitch_SixGang(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame) {
     return cmd.raw ? encode_binding(uddd, cmd, frame) : encode(SIX_GANG, uddd, cmd, frame);
-}
-
-uint16_t rori_z3_rand_grp_id(uint32_t button) {
-    return uint16_t(uni_random_u32() << 8 | (button & 0xFF));
 }

@@ -6,7 +6,7 @@
 // has no frame for it.
 #pragma once
 
-#include "rori_z3/command/data_down.h"
+#include "rori_z3/z3_cmd.h"
 
 int DevDataDown_ScenePanel(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);
 int DevDataDown_HaIlluminance(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);
@@ -14,5 +14,3 @@ int DevDataDown_HaIlluminance(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S
 // The first calls these for their object DPs.
 int CompositeSceneSwitch_Mixed(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);
 int CompositeSceneSwitch_SixGang(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);
-
-uint16_t rori_z3_rand_grp_id(uint32_t button);  // its low byte is the button's

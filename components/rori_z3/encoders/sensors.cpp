@@ -1,7 +1,7 @@
 #include "rori_z3/encoders/sensors.h"
 
 #include "group_scene/group_scene.h"
-#include "rori_z3/command/device_commands.h"
+#include "rori_z3/basic_commands.h"
 #include "rori_z3/encoders/light_texts.h"
 #include "runtime/hex_text.h"
 

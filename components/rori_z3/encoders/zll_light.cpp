@@ -3,7 +3,7 @@
 #include <map>
 #include <mutex>
 
-#include "rori_z3/command/device_commands.h"
+#include "rori_z3/basic_commands.h"
 #include "rori_z3/encoders/light_families.h"
 #include "rori_z3/encoders/light_texts.h"
 #include "rori_z3/models/endpoints.h"

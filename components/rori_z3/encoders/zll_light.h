@@ -8,7 +8,7 @@
 // encoder.h.
 #pragma once
 
-#include "rori_z3/command/data_down.h"
+#include "rori_z3/z3_cmd.h"
 
 int DevDataDown_ZllOnOffLight(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);
 int DevDataDown_ZllLight(uint32_t uddd, const Z3_CMD_S& cmd, TY_APS_FRAME_S& frame);

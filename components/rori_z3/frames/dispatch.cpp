@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "rori_z3/basic_commands.h"
 #include "rori_z3/command/categories.h"
-#include "rori_z3/command/device_commands.h"
 #include "rori_z3/decoders/binding_results.h"
 #include "rori_z3/report/dp_report.h"
 

@@ -5,15 +5,15 @@
 #include <mutex>
 #include <optional>
 
+#include "rori_z3/basic_commands.h"
 #include "rori_z3/clusters.h"
-#include "rori_z3/command/device_commands.h"
 #include "rori_z3/command/status_query.h"
 #include "rori_z3/frames/entry.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/join/join.h"
+#include "rori_z3/join/rounds.h"
 #include "rori_z3/models/identify.h"
 #include "rori_z3/needs.h"
-#include "rori_z3/network/services.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"

@@ -14,9 +14,9 @@
 #pragma once
 
 #include <span>
+#include <string>
 #include <string_view>
 
-#include "rori_z3/network/requests.h"
 #include "tal_zigbee_host_slabs/host_message.h"
 
 // The cloud gets these numbers.
@@ -24,6 +24,13 @@ constexpr int Z3_GRP_SCE_FULL = 1;
 constexpr int Z3_GRP_SCE_TIMEOUT = 2;
 constexpr int Z3_GRP_SCE_INVALID = 3;
 constexpr int Z3_GRP_SCE_REFUSED = 5;
+
+struct Z3_PANEL_SCENE_S {
+    uint32_t button = 0;
+    std::string grp_id;  // both decimal
+    std::string sce_id;
+    std::string sce_name;
+};
 
 int rori_z3_sce_init();
 

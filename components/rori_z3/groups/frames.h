@@ -10,8 +10,8 @@
 #include <string_view>
 
 #include "gw_cntl/dev_if.h"
-#include "rori_z3/command/data_down.h"
 #include "rori_z3/groups/scene_list.h"
+#include "rori_z3/z3_cmd.h"
 
 enum Z3_GROUPS_CMD_E : uint8_t {
     GROUPS_ADD = 0x00,

@@ -15,7 +15,7 @@
 #include <string_view>
 #include <vector>
 
-#include "rori_z3/command/data_down.h"
+#include "rori_z3/z3_cmd.h"
 
 struct Z3_SCENE_DEV_S {
     struct COPY_S {

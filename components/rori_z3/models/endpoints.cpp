@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "rori_z3/host_link.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/models/endpoint_map.h"
 #include "rori_z3/needs.h"
@@ -166,4 +167,29 @@ int __get_grp_indexs(uint8_t dpid, const TY_APS_FRAME_S& frame, std::vector<int>
 bool rori_z3_dev_is_dimmable_switch(std::string_view dev_id) {
     const DEV_IF_PTR dev = rori_z3_dev_find(dev_id);
     return dev && rori_z3_uddd_is_dimmable_switch(dev->uddd);
+}
+
+int rori_z3_grp_ctrl_send(uint8_t dpid, TY_APS_FRAME_S& frame) {
+    if (rori_z3_set_ep_by_dp(dpid, frame) != 0) {
+        PR_ERR("set rori aps frame data failed.");
+        return OPRT_COM_ERROR;
+    }
+    if (frame.sendMode != Z3_SEND_GROUP) return rori_z3_send_zcl(frame);
+
+    std::vector<int> indexes;
+    if (__get_grp_indexs(dpid, frame, indexes) != 0) {
+        PR_ERR("call __get_grp_indexs failed,dpid:%d", dpid);
+        return OPRT_COM_ERROR;
+    }
+    PR_DEBUG("index_cnt:%zu", indexes.size());
+    int ret = 0;
+    for (const int index : indexes) {
+        const std::optional<uint16_t> group = rori_z3_group_id_add(frame.groupId, index);
+        if (!group) return OPRT_INVALID_PARM;
+        TY_APS_FRAME_S to_group = frame;
+        to_group.groupId = *group;
+        PR_DEBUG("control grp id is %d index:%d  ...", to_group.groupId, index);
+        ret = rori_z3_send_zcl(to_group);
+    }
+    return ret;
 }

@@ -28,4 +28,8 @@ int rori_z3_get_ep_by_grp_indx(uint32_t uddd, uint16_t group_id, uint8_t& endpoi
 // frame it gives 0 and does nothing.
 int __get_grp_indexs(uint8_t dpid, const TY_APS_FRAME_S& frame, std::vector<int>& indexes);
 
+// Sets `dstEp` to the endpoint of the DP and sends, see host_link.h; a group frame goes to the
+// group of that endpoint. -2: its id would be above 65535.
+int rori_z3_grp_ctrl_send(uint8_t dpid, TY_APS_FRAME_S& frame);
+
 bool rori_z3_dev_is_dimmable_switch(std::string_view dev_id);

@@ -6,7 +6,7 @@
 #include "rori_z3/command/window.h"
 #include "rori_z3/host_link.h"
 #include "rori_z3/needs.h"
-#include "rori_z3/network/start.h"
+#include "rori_z3/network_state.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_random.h"

@@ -10,11 +10,11 @@
 #include "gw_cntl/rori_iot_config.h"
 #include "rori_z3/clusters.h"
 #include "rori_z3/command/window.h"
-#include "rori_z3/encoders/encoder.h"
 #include "rori_z3/encoders/scene_panels.h"
 #include "rori_z3/host_link.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/needs.h"
+#include "rori_z3/payload_log.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/bytes.h"
 #include "runtime/hex_text.h"
@@ -36,10 +36,7 @@ namespace {
 
 constexpr uint8_t BASIC_CMD_REBOOT = 0xE2;
 constexpr size_t REBOOT_IDS_MAX = 8;
-constexpr uint8_t GROUPS_CMD_RELATION = 0xF0;
-constexpr int RELATIONS_MAX = 20;
 constexpr size_t USER_PAYLOAD_MAX = 128;
-constexpr uint16_t BASIC_ATTR_HEARTBEAT_TIME = 0xFFCF;
 
 struct STATE_S {
     std::mutex mtx;  // guards ncp_ops
@@ -60,13 +57,6 @@ bool parse(std::string_view text, NUMBER& number, int base = 10) {
     return number_take(text, number, base);
 }
 
-int send_relation(const EUI64& remote, std::vector<uint8_t> payload) {
-    const int ret = rori_z3_send_zcl(rori_z3_frame_to(remote, Z3_CLUSTER_GROUPS, Z3_CMD_CLUSTER,
-                                                      GROUPS_CMD_RELATION, std::move(payload)));
-    if (ret != 0) PR_ERR("Z3 send group relationship error: %d", ret);
-    return ret;
-}
-
 std::optional<TY_APS_FRAME_S> frame_of_user(const cJSON* root) {
     const std::optional<EUI64> eui64 = z3_eui64_parse(json_string(root, "mac"));
     const cJSON* type = cJSON_GetObjectItem(root, "privatetype");
@@ -81,32 +71,6 @@ std::optional<TY_APS_FRAME_S> frame_of_user(const cJSON* root) {
                           parse(json_string(root, "cmd"), frame.cmdId, 16) &&
                           rori_z3_hex_str_to_bin(payload, frame.data) == 0;
     return is_whole ? std::optional(frame) : std::nullopt;
-}
-
-int take_heartbeat_time(const std::string& dev_id, std::span<const uint8_t> value) {
-    const auto told_s = uint32_t(ByteReader(value).le(std::min<size_t>(value.size(), 2)));
-    PR_DEBUG("time:%d,time_len:%zu.", int(told_s), value.size());
-    const DEV_IF_PTR dev = rori_iot_get_dev_if(dev_id);
-    if (!dev) {
-        PR_ERR("dev:%s not exist.", dev_id.c_str());
-        return OPRT_COM_ERROR;
-    }
-    if (!rori_z3_uddd_is_sleepy(dev->uddd)) {
-        PR_DEBUG("Not a low-power device and not rpt lpdev heatbeat time");
-        return 0;
-    }
-    if (told_s == 0) {
-        PR_DEBUG("device not support lpdev heatbeat time, because timelen is 0");
-        return 0;
-    }
-    const uint32_t timeout_s = 3 * std::max<uint32_t>(told_s, 20);  // two may get lost
-    (void)rori_z3_dev_info_sto_set(dev_id, timeout_s, true);        // logs by itself
-    PR_DEBUG("di->bind:%d", dev->bind);
-    if (!dev->bind) return 0;  // it is asked again after its bind
-    PR_DEBUG("subdev already bind, rpt lpdev:%s heatbeat time", dev_id.c_str());
-    const std::string meta = R"({\"subLowPowerHeartbeat\":)" + std::to_string(timeout_s) + "}";
-    (void)gw_http_report_subdev_meta({&dev_id, 1}, meta);  // logs by itself
-    return 0;
 }
 
 void upload(const std::string& text) {
@@ -164,69 +128,6 @@ int rori_z3_subdev_reboot(std::span<const std::string> dev_ids) {
     return rori_z3_send_zcl(frame);
 }
 
-int rori_z3_local_group_relation_reg() {
-    return mqc_app_reg_ext_proto("localGroupRelation", rori_z3_local_group_relation_handle);
-}
-
-int rori_z3_local_group_relation_handle(const cJSON* request) {
-    const std::optional<EUI64> remote = z3_eui64_parse(json_string(request, "nodeId"));
-    if (!remote) {
-        PR_ERR("nodeId params invailed");
-        return OPRT_BAD_JSON;
-    }
-    std::vector<uint8_t> payload;
-    if (const int ret = remote_dimmable_scene_get_group_relation(request, payload); ret != 0) {
-        PR_ERR("remote_dimmable_scene_get_group_relation error: %d", ret);
-        return OPRT_BAD_JSON;
-    }
-    return z3_work_post(std::bind_front(send_relation, *remote, payload));
-}
-
-int rori_z3_remote_group_relation_req(std::string_view dev_id) {
-    const std::optional<EUI64> remote = z3_eui64_parse(dev_id);
-    if (!remote) return OPRT_INVALID_PARM;
-    const std::string body = R"({"nodeId":")" + std::string(dev_id) + R"(","type":0})";
-    JSON_PTR answer;
-    int ret = rori_iot_httpc_gw_common_post("rori.device.remote.local.relation.get", "1.0", body,
-                                            {}, &answer);
-    if (ret != 0 || !answer) {
-        PR_ERR("remote_dimmable_scene_group_retry error:%d, data:%s", ret, body.c_str());
-        return OPRT_COM_ERROR;
-    }
-    std::vector<uint8_t> payload;
-    ret = remote_dimmable_scene_get_group_relation(answer.get(), payload);
-    if (ret == 0) return send_relation(*remote, std::move(payload));
-    PR_ERR("remote_dimmable_scene_get_group_relation error:%d", ret);
-    return OPRT_BAD_JSON;
-}
-
-int remote_dimmable_scene_get_group_relation(const cJSON* object, std::vector<uint8_t>& payload) {
-    const cJSON* locals = cJSON_GetObjectItem(object, "locals");
-    const int count = cJSON_GetArraySize(locals);
-    if (!cJSON_IsArray(locals) || count == 0) {
-        PR_ERR("%s", cJSON_IsArray(locals) ? "grp_cnt params invailed" : "locals params invailed");
-        return OPRT_BAD_JSON;
-    }
-    if (count > RELATIONS_MAX) {
-        PR_ERR("buffer not have enough space");
-        return OPRT_INVALID_PARM;
-    }
-    ByteWriter out;
-    out.u8(uint8_t(count));
-    const cJSON* local = nullptr;
-    cJSON_ArrayForEach(local, locals) {
-        uint16_t local_id = 0;
-        const cJSON* order = cJSON_GetObjectItem(local, "order");
-        if (!parse(json_string(local, "localId"), local_id) || !cJSON_IsNumber(order)) {
-            PR_ERR("p_localId  or p_order params invailed");
-            return OPRT_BAD_JSON;
-        }
-        out.le16(local_id).u8(uint8_t(order->valueint));
-    }
-    payload = out.take();
-    return 0;
-}
-
 int rori_engineer_composite_sce_set(std::string_view dev_id,
                                     std::span<const Z3_PANEL_SCENE_S> scenes, uint8_t dpid) {
     PR_DEBUG("rori_engineer_composite_sce_set");
@@ -262,18 +163,6 @@ void gw_user_cmd_send(std::string_view json) {
              uni_hex_to_ascs(frame->data).c_str());
     rori_z3_print_msg(*frame, "gw_user_cmd_send");
     (void)rori_z3_send_zcl(*frame);  // logs by itself
-}
-
-int rori_z3_lpdev_hb_time_handle(const Z3_HEARTBEAT_TIME_S& told) {
-    return take_heartbeat_time(zb_eui64_text(told.eui64), told.value);
-}
-
-int rori_z3_lpdev_hb_time_handle(std::string_view dev_id, const TY_APS_FRAME_S& frame) {
-    uint8_t value[2] = {};
-    size_t length = 0;
-    const int ret =
-        rori_z3_GetAttributerVal(frame.data, BASIC_ATTR_HEARTBEAT_TIME, value, length, frame.cmdId);
-    return ret != 0 ? OPRT_COM_ERROR : take_heartbeat_time(std::string(dev_id), {value, length});
 }
 
 int rori_z3_z3netinfo_provider(const cJSON*) {

@@ -14,6 +14,7 @@
 #include <string_view>
 #include <vector>
 
+#include "rori_z3/groups/confirmed.h"
 #include "tal_zigbee_host_slabs/host_message.h"
 
 // --- to the host
@@ -28,33 +29,12 @@ int rori_z3_fault_replace_notify();
 // 1 to 8 ids, else -2, as for one that is no id. 16 times 'F' means all devices.
 int rori_z3_subdev_reboot(std::span<const std::string> dev_ids);
 
-// Which groups a remote controls: {"nodeId":ID,"locals":[{"localId":"7","order":1}]}.
-int rori_z3_local_group_relation_reg();
-int rori_z3_local_group_relation_handle(const cJSON* request);  // -8: not of that form
-// The same, fetched from the cloud (-1: no answer), for which it waits.
-int rori_z3_remote_group_relation_req(std::string_view dev_id);
-// "locals" as the remote wants them. -2: more than 20.
-int remote_dimmable_scene_get_group_relation(const cJSON* object, std::vector<uint8_t>& payload);
-
-struct Z3_PANEL_SCENE_S {
-    uint32_t button = 0;
-    std::string grp_id;  // both decimal
-    std::string sce_id;
-    std::string sce_name;
-};
 int rori_engineer_composite_sce_set(std::string_view dev_id,
                                     std::span<const Z3_PANEL_SCENE_S> scenes, uint8_t dpid);
 
 // A frame from a diagnostic program: {"mac":ID,"privatetype":1,"desep":"1",
 // "cluster":"6","cmd":"1","payload":""}, the last four in hexadecimal.
 void gw_user_cmd_send(std::string_view json);
-
-// --- from devices
-
-// How often a sleeper gives a sign of life (Basic 0xFFCF). -1: the frame doesn't
-// tell, or the device is unknown.
-int rori_z3_lpdev_hb_time_handle(const Z3_HEARTBEAT_TIME_S& told);
-int rori_z3_lpdev_hb_time_handle(std::string_view dev_id, const TY_APS_FRAME_S& frame);
 
 // --- the cloud's debug log
 

@@ -1,27 +1,6 @@
-// What the device layer sets going once its network is up: heartbeats, the
-// cloud's requests, and two slow rounds on "z3_work".
-//
-// The first asks each device for its state, once, also without the cloud: rules and
-// phones need the answers. One device on mains a second, then all by a broadcast, then
-// the sleepers.
-// The second tells all devices how to report, every six hours and three minutes
-// after a join. Call from any thread.
+// What the device layer sets going once its network is up: heartbeats, the rounds
+// through all devices, and the cloud's requests. Call from any thread.
 #pragma once
-
-#include <string_view>
-
-#include "gw_cntl/dev_if.h"
 
 int rori_z3_dev_layer_start();  // 0 or -1
 int rori_z3_dev_layer_init();
-
-// Tells the heartbeat how long this kind of device may keep quiet.
-int rori_z3_heartbeat_set(const DEV_IF_S& dev);
-
-// A frame has come: if this device was asked last, the next one's turn is now.
-void rori_z3_query_init_data_ok(std::string_view dev_id);
-// It is there, but has told no value. If it never got the question, it gets it now: it has
-// moved in the network, or its power came back after ours.
-void rori_z3_query_found(std::string_view dev_id);
-
-void rori_z3_report_ctr_note_join();

@@ -1,7 +1,6 @@
 #include "rori_z3/network/start.h"
 
 #include <algorithm>
-#include <condition_variable>
 
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
@@ -13,13 +12,13 @@
 #include "rori_z3/needs.h"
 #include "rori_z3/network/host_receiver.h"
 #include "rori_z3/network/radio.h"
+#include "rori_z3/network_state.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/event_bus.h"
 #include "runtime/hex_text.h"
 #include "runtime/json_ptr.h"
 #include "runtime/listeners.h"
 #include "runtime/plat_clock.h"
-#include "runtime/plat_wait.h"
 #include "runtime/uni_text.h"
 #include "storage/rori_ws_db.h"
 #include "subdev/needs.h"
@@ -47,11 +46,7 @@ void on_network_settled();
 struct STATE_S {
     Listener<Z3_NWK_INFO_CB> network_info;
 
-    std::mutex mtx;  // guards everything below
-    std::condition_variable status_changed;
-    TY_Z3_GLOBALS_S globals;
-    unsigned link_checks = 0;
-
+    unsigned link_checks = 0;  // only on "z3_work"
     Z3Timer link_timer{check_link};
     Z3Timer settle_timer{on_network_settled};
 };
@@ -63,13 +58,11 @@ STATE_S& state() {
 }
 
 TY_Z3_STATUS_E status() {
-    const std::lock_guard lock(state().mtx);
-    return state().globals.eTyZ3status;
+    return rori_z3_get_globals().eTyZ3status;
 }
 
 void set_status(TY_Z3_STATUS_E status) {
-    const std::lock_guard lock(state().mtx);
-    state().globals.eTyZ3status = status;
+    rori_z3_globals_change([&](TY_Z3_GLOBALS_S& globals) { globals.eTyZ3status = status; });
 }
 
 // --- finding the host
@@ -82,10 +75,8 @@ void give_up_on_host() {
 
 void check_link() {
     STATE_S& st = state();
-    std::unique_lock lock(st.mtx);
-    const TY_Z3_STATUS_E now = st.globals.eTyZ3status;
+    const TY_Z3_STATUS_E now = status();
     const unsigned sent = now == TY_Z3_MSG_CHECK ? st.link_checks++ : 0;
-    lock.unlock();
     const int is_ug = rori_z3_get_is_ug();
     PR_DEBUG("rori_z3_init status: %d, isUg=%d", int(now), is_ug);
     if (now != TY_Z3_MSG_CHECK || is_ug) return;  // an update keeps the host busy
@@ -105,12 +96,12 @@ void open_channel() {
 }
 
 void on_host_answer(const std::string& version) {
-    STATE_S& st = state();
-    std::unique_lock lock(st.mtx);
-    st.globals.net.ver = version;
-    const bool is_first = st.globals.eTyZ3status < TY_Z3_NET_INIT;
-    if (is_first) st.globals.eTyZ3status = TY_Z3_NET_INIT;
-    lock.unlock();
+    bool is_first = false;
+    rori_z3_globals_change([&](TY_Z3_GLOBALS_S& globals) {
+        globals.net.ver = version;
+        is_first = globals.eTyZ3status < TY_Z3_NET_INIT;
+        if (is_first) globals.eTyZ3status = TY_Z3_NET_INIT;
+    });
     if (is_first) PR_INFO("rori msg init end: %d.", int(TY_Z3_NET_INIT));
     rori_zigbee_host_connect_post();
 }
@@ -166,15 +157,12 @@ void recover_net_info(int read_error) {
 // One request, and the wait for its answer. The status comes before the send,
 // since the answer comes during the pause.
 bool ask_for_network(bool form) {
-    STATE_S& st = state();
     const int ret = form ? rori_z3_NetInit() : rori_z3_net_info_req();
     if (form && ret == 0) PR_DEBUG("rori_z3_init status2: %d.", int(TY_Z3_NET_CREATE));
     if (form && ret != 0) PR_ERR("rori_z3_NetInit Error.");
 
     const int64_t wait_ms = ret != 0 ? RETRY_MS : plat_peer_ms(form ? FORMING_MS : NET_INFO_MS);
-    std::unique_lock lock(st.mtx);
-    return plat_wait_for(st.status_changed, lock, wait_ms,
-                         [&] { return st.globals.eTyZ3status == TY_Z3_NET_INFO_GOT; });
+    return rori_z3_globals_wait(TY_Z3_NET_INFO_GOT, wait_ms);
 }
 
 std::string record_of(const TAL_ZG_NWK_INFO_S& net) {
@@ -225,19 +213,6 @@ int logged_step(const char* name, int ret) {
 }
 
 }  // namespace
-
-TY_Z3_GLOBALS_S rori_z3_get_globals() {
-    const std::lock_guard lock(state().mtx);
-    return state().globals;
-}
-
-std::string rori_z3_get_user_cfg_str() {
-    return rori_z3_get_globals().net.nodeEuiStr;
-}
-
-bool rori_z3_host_is_connected() {
-    return status() >= TY_Z3_NET_INIT;
-}
 
 int rori_z3_init() {
     if (const TY_Z3_STATUS_E now = status(); now != TY_Z3_MSG_INIT) {
@@ -348,15 +323,14 @@ void rori_z3_coo_ver_recv(const Z3_NCP_VER_S& ncp) {
 }
 
 void rori_z3_net_info_handle(const TAL_ZG_NWK_INFO_S& net) {
-    STATE_S& st = state();
-    std::unique_lock lock(st.mtx);
-    TY_Z3_STATUS_E& status = st.globals.eTyZ3status;
-    st.globals.net = net;
-    ++st.globals.net_answers;
-    if (status == TY_Z3_NET_INFO_REQ || (status == TY_Z3_NET_CREATE && net.netStatus == NETWORK_UP))
-        status = TY_Z3_NET_INFO_GOT;
-    lock.unlock();
-    st.status_changed.notify_all();
+    rori_z3_globals_change([&](TY_Z3_GLOBALS_S& globals) {
+        TY_Z3_STATUS_E& status = globals.eTyZ3status;
+        globals.net = net;
+        ++globals.net_answers;
+        if (status == TY_Z3_NET_INFO_REQ ||
+            (status == TY_Z3_NET_CREATE && net.netStatus == NETWORK_UP))
+            status = TY_Z3_NET_INFO_GOT;
+    });
 
     PR_DEBUG("nodeEuiStr = %s.", net.nodeEuiStr.c_str());
     PR_DEBUG("nodeId = 0x%04x.", net.nodeId);
@@ -370,6 +344,5 @@ void rori_z3_net_info_handle(const TAL_ZG_NWK_INFO_S& net) {
 
 void rori_z3_channel_recv(uint8_t channel) {
     PR_DEBUG("Radio Channel: %d", channel);
-    const std::lock_guard lock(state().mtx);
-    state().globals.net.channel = channel;
+    rori_z3_globals_change([&](TY_Z3_GLOBALS_S& globals) { globals.net.channel = channel; });
 }

@@ -17,26 +17,6 @@
 
 #include "tal_zigbee_host_slabs/host_message.h"
 
-enum TY_Z3_STATUS_E : uint32_t {
-    TY_Z3_MSG_INIT = 0,      // the port is not open
-    TY_Z3_MSG_CHECK = 1,     // the host has not answered
-    TY_Z3_NET_INIT = 2,      // it has
-    TY_Z3_NET_CREATE = 3,    // it was told to form a network
-    TY_Z3_NET_INFO_GOT = 4,  // it has told of its network
-    TY_Z3_NET_INFO_REQ = 5,  // it is being asked for that
-    TY_Z3_NET_SAVED = 8,     // passed at once
-    TY_Z3_INIT_END = 9,
-};
-
-struct TY_Z3_GLOBALS_S {
-    TY_Z3_STATUS_E eTyZ3status = TY_Z3_MSG_INIT;
-    TAL_ZG_NWK_INFO_S net;     // as the host told it last; empty before
-    uint32_t net_answers = 0;  // how often it has
-};
-TY_Z3_GLOBALS_S rori_z3_get_globals();
-std::string rori_z3_get_user_cfg_str();  // the radio's EUI-64; empty while it is unknown
-bool rori_z3_host_is_connected();
-
 // After normal_queue_init. A host that keeps silent for 54 s is reported by
 // rori_zigbee_errno_notify, and is welcome later all the same.
 int rori_z3_init();

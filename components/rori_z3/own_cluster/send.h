@@ -16,7 +16,7 @@
 #include <span>
 #include <string_view>
 
-#include "rori_z3/command/data_down.h"
+#include "rori_z3/z3_cmd.h"
 
 enum Z3_COM_PRO_CMD_E : uint8_t {
     COM_PRO_CMD_DATA = 0,

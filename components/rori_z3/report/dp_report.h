@@ -16,15 +16,8 @@
 #include <string_view>
 
 #include "gw_cntl/dp_types.h"
+#include "rori_z3/query_type.h"
 #include "smart_frame/dp_report.h"
-
-// Who has asked for a value; also `queryFlag` of a frame.
-enum Z3_QUERY_TYPE_E : uint8_t {
-    NONE_QUERY_TYPE = 0,
-    GATEWAY_QUERY_TYPE = 1,
-    CLOUD_QUERY_TYPE = 2,
-    STORED_QUERY_TYPE = 3,  // it is from before the start, and no word of the device's
-};
 
 // Until the layer has started, no device counts as known or unknown.
 int rori_z3_set_started(int started);

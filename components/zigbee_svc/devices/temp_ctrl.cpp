@@ -2,10 +2,11 @@
 
 #include <atomic>
 
-#include "rori_z3/command/data_down.h"
 #include "rori_z3/encoders/encoder.h"
 #include "rori_z3/host_link.h"
+#include "rori_z3/payload_log.h"
 #include "rori_z3/report/dp_report.h"
+#include "rori_z3/z3_cmd.h"
 #include "runtime/bytes.h"
 
 namespace {

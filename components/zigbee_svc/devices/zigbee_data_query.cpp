@@ -5,8 +5,8 @@
 #include <mutex>
 #include <set>
 
+#include "rori_z3/basic_commands.h"
 #include "rori_z3/clusters.h"
-#include "rori_z3/command/device_commands.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/models/endpoints.h"
 #include "rori_z3/own_cluster/send.h"

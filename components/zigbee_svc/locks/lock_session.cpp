@@ -2,7 +2,7 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
-#include "rori_z3/network/start.h"
+#include "rori_z3/network_state.h"
 #include "rori_z3/own_cluster/send.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/log_call.h"

@@ -13,6 +13,7 @@
 #include "rori_z3/network/firmware.h"
 #include "rori_z3/network/requests.h"
 #include "rori_z3/network/start.h"
+#include "rori_z3/network_state.h"
 #include "rori_z3/report/dp_report.h"
 #include "runtime/bytes.h"
 #include "runtime/tal_log.h"

@@ -1,6 +1,7 @@
 #include "rori_z3/host_link.h"
 
 #include "components/rori_z3/layer_world.h"
+#include "rori_z3/models/endpoints.h"
 #include "runtime/uni_codec.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
 #include "tests/mutator.h"

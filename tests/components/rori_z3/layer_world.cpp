@@ -19,6 +19,7 @@
 #include "rori_z3/groups/group_file.h"
 #include "rori_z3/models/endpoints.h"
 #include "rori_z3/network/start.h"
+#include "rori_z3/network_state.h"
 #include "rori_z3/own_cluster/descriptor_update.h"
 #include "rori_z3/report/dp_report.h"
 #include "rori_z3/z3_work.h"

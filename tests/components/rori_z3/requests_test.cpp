@@ -3,6 +3,7 @@
 #include "components/rori_z3/layer_world.h"
 #include "gw_cntl/gw_cntl.h"
 #include "rori_z3/command/window.h"
+#include "rori_z3/groups/remote_groups.h"
 #include "rori_z3/network/radio.h"
 #include "runtime/json_ptr.h"
 #include "runtime/uni_codec.h"

@@ -9,6 +9,7 @@
 #include "rori_z3/host_link.h"
 #include "rori_z3/network/lock_timers.h"
 #include "rori_z3/network/services.h"
+#include "rori_z3/network_state.h"
 #include "runtime/event_bus.h"
 #include "storage/rcd_db.h"
 #include "subdev/subdev_api.h"

@@ -14,7 +14,7 @@
 #include "rori_z3/groups/group_file.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/needs.h"
-#include "rori_z3/network/start.h"
+#include "rori_z3/network_state.h"
 #include "rori_z3/report/dp_report.h"
 #include "runtime/tal_os.h"
 #include "runtime/uni_codec.h"

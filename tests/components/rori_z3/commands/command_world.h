@@ -16,7 +16,7 @@
 #include <map>
 #include <set>
 
-#include "rori_z3/command/data_down.h"
+#include "rori_z3/z3_cmd.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
 #include "tests/temp_dir.h"
 #include "tests/test_clock.h"

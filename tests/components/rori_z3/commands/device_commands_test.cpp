@@ -2,6 +2,7 @@
 #include "rori_z3/command/device_commands.h"
 
 #include "components/rori_z3/commands/command_world.h"
+#include "rori_z3/basic_commands.h"
 #include "rori_z3/command/status_query.h"
 #include "subdev/subdev_core.h"
 

@@ -1,7 +1,7 @@
 // From a frame to its DPs: a case for each conversion and each function of a row.
 #include "components/rori_z3/decoders/decoder_world.h"
 #include "rori_z3/encoders/light_scenes.h"
-#include "rori_z3/encoders/remote_groups.h"
+#include "rori_z3/groups/remote_groups.h"
 #include "runtime/uni_time.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "tests/components/rori_z3/encoders/encoder_world.h"
 
 #include "group_scene/group_scene.h"
-#include "rori_z3/network/start.h"
+#include "rori_z3/network_state.h"
 #include "rori_z3/report/dp_report.h"
 #include "runtime/tal_log.h"
 #include "runtime/tal_os.h"

@@ -10,8 +10,8 @@
 #include <set>
 
 #include "hex_bytes.h"
-#include "rori_z3/command/data_down.h"
 #include "rori_z3/needs.h"
+#include "rori_z3/z3_cmd.h"
 #include "smart_frame/dp_model.h"
 
 constexpr char DEVICE[] = "00124b0001020305";

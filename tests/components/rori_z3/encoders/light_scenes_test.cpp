@@ -2,7 +2,7 @@
 
 #include <thread>
 
-#include "rori_z3/encoders/remote_groups.h"
+#include "rori_z3/groups/remote_groups.h"
 #include "tests/components/rori_z3/encoders/encoder_world.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Queries, thermostats, infrared blasters, weather, and the cache of joining devices.
 #include "components/zigbee_svc/services/service_world.h"
-#include "rori_z3/command/data_down.h"
 #include "rori_z3/report/dp_report.h"
+#include "rori_z3/z3_cmd.h"
 #include "runtime/bytes.h"
 #include "subdev/services/gw_weather.h"
 #include "subdev/services/subdev_data_cache.h"

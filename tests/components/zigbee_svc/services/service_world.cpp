@@ -9,7 +9,7 @@
 #include "rori_z3/frames/entry.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/needs.h"
-#include "rori_z3/network/start.h"
+#include "rori_z3/network_state.h"
 #include "rori_z3/report/dp_report.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/gw_thread_pool_temp.h"
