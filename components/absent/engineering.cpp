@@ -3,8 +3,8 @@
 #include "engineering/engr_site.h"
 #include "engineering/engr_smart_frame.h"
 #include "engineering/rori_engr_api.h"
-#include "rori_z3/needs.h"
 #include "runtime/types.h"
+#include "zigbee_svc/needs.h"
 
 int rori_engr_gw_entity_init(uint8_t, const GW_IOT_CBS_S&, std::string_view, std::string_view,
                              std::string_view, std::span<const GW_ATTACH_ATTR_S>) {

@@ -1,6 +1,6 @@
 // The panel replaces no gateway and no device, and backs nothing up.
 #include "gateway_replacement/states.h"
-#include "rori_z3/needs.h"
+#include "rori_z3/needs/replacement.h"
 #include "runtime/types.h"
 #include "subdev/needs.h"
 #include "zigbee_svc/needs.h"

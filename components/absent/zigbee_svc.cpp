@@ -1,5 +1,9 @@
 // In the place of zigbee_svc/master_only/: a panel keeps no settings of its Zigbee
 // network, caches nothing, and has no weather for devices.
+#include "rori_z3/needs/dp_cache.h"
+#include "rori_z3/needs/mcu.h"
+#include "rori_z3/needs/settings.h"
+#include "rori_z3/needs/weather.h"
 #include "runtime/types.h"
 #include "zigbee_svc/devices/zigbee_data_query.h"
 #include "zigbee_svc/master_only/mcu_version_check.h"

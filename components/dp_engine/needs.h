@@ -6,7 +6,7 @@
 #include <functional>
 #include <string_view>
 
-#include "rori_z3/needs.h"  // rori_iot_engr_reg_extra_lan
+#include "zigbee_svc/needs.h"  // rori_iot_engr_reg_extra_lan
 
 // How far the tool's request to bind the gateway has come.
 enum ENGR_BIND_STAGE_E : int {

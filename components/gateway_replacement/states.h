@@ -14,7 +14,7 @@
 
 #include "gw_cntl/dp_types.h"
 #include "gw_cntl/gw_cntl.h"
-#include "rori_z3/needs.h"
+#include "rori_z3/needs/replacement.h"
 #include "subdev/needs.h"
 
 // A number in the key-value store, as text in 8 bytes. An absent one is 0.

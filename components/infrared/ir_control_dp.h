@@ -21,7 +21,7 @@
 #include <vector>
 
 #include "infrared/ir_code.h"
-#include "zigbee_svc/devices/rori_ir_control.h"
+#include "rori_z3/decoders/ir_control.h"
 
 constexpr uint8_t IR_CONTROL_DP = 201;
 enum IR_STUDY_E : int { IR_STUDY_START = 0, IR_STUDY_EXIT = 1 };

@@ -1,8 +1,10 @@
 #include "rori_z3/host_link.h"
 
+#include "gw_cntl/dev_if.h"
 #include "rori_z3/clusters.h"
 #include "rori_z3/ids.h"
-#include "rori_z3/needs.h"
+#include "rori_z3/needs/block_transfer.h"
+#include "rori_z3/needs/settings.h"
 #include "rori_z3/network_state.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/tal_os.h"

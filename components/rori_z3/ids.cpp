@@ -2,6 +2,7 @@
 
 #include "runtime/number_text.h"
 #include "runtime/tal_log.h"
+#include "runtime/uni_random.h"
 #include "runtime/uni_text.h"
 #include "subdev/subdev_core.h"
 #include "tal_zigbee_host_slabs/z3_dev_if.h"

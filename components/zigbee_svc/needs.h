@@ -1,5 +1,5 @@
-// What the Zigbee service calls in the folders above it. Two are how it registers its
-// callbacks there, and the third is a step within one of those.
+// What the Zigbee service calls in the folders above it. Three are how it registers its
+// callbacks there, and the last is a step within one of those.
 #pragma once
 
 #include <functional>
@@ -25,4 +25,7 @@ struct ENG_ZIG_CBS_S {
         sce_panel_set;
 };
 int rori_engineer_reg_zig_cb(const ENG_ZIG_CBS_S& cbs);
+// A request of the installer's tool.
+int rori_iot_engr_reg_extra_lan(std::string_view req_type,
+                                std::function<int(std::string_view json)> handler);
 void util_engr_subdev_remove_all();

@@ -12,8 +12,8 @@
 #include <string>
 #include <string_view>
 
-#include "zigbee_svc/rori_gw_z3_user.h"
-#include "zigbee_svc/rori_zigbee_lc_mgr.h"
+#include "rori_z3/hooks/local_control.h"
+#include "rori_z3/hooks/user_devices.h"
 
 struct FW_UG_S;
 

@@ -4,8 +4,9 @@
 #include <atomic>
 #include <optional>
 
-#include "rori_z3/network/radio.h"
+#include "rori_z3/needs/start.h"
 #include "rori_z3/network/requests.h"
+#include "rori_z3/radio/radio.h"
 #include "runtime/bytes.h"
 #include "runtime/gw_thread_pool_temp.h"
 #include "runtime/log_call.h"

@@ -10,8 +10,6 @@
 
 #include <string>
 
-#include "rori_z3/needs.h"  // rori_zigbee_read_app_channel
-
 // Each registers its request.
 int __set_zigbee_channel_init();
 void zigbee_subdev_reboot_init();

@@ -13,7 +13,6 @@
 #include <string>
 #include <string_view>
 
-#include "rori_z3/needs.h"  // rori_zigbee_errno_notify, rori_zigbee_host_connect_post
 #include "tal_zigbee_host_slabs/host_config.h"
 
 // With the gateway's paths, log level and mode.

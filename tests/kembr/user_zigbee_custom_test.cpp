@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "gw_cntl/rori_iot_config.h"
+#include "rori_z3/hooks/user_devices.h"
 #include "runtime/uni_codec.h"
 #include "smart_frame/dp_report.h"
 #include "subdev/subdev_api.h"

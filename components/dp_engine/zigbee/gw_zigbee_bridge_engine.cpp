@@ -4,10 +4,11 @@
 
 #include "dp_engine/failure.h"
 #include "dp_engine/gw_matter_engine.h"
-#include "rori_z3/needs.h"
+#include "rori_z3/needs/translation.h"
 #include "subdev/subdev_api.h"
 #include "svc_gw_base/protocol_mgr.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
+#include "tal_zigbee_host_slabs/z3_dev_if.h"
 
 namespace {
 

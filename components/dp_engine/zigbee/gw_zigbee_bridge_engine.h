@@ -3,7 +3,7 @@
 //   uddd bits 0-16    what kind of device it is
 //   uddd2 bits 0-3    the class of a light, or the gangs of a switch
 //
-// The device layer has the second word filled in at the join, see rori_z3/needs.h.
+// The device layer has the second word filled in at the join, see rori_z3/needs/translation.h.
 // Call from any thread. Results: 0, -1, or the registry's.
 #pragma once
 

@@ -9,6 +9,7 @@
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "storage/rcd_db.h"
+#include "zigbee_svc/needs.h"
 
 namespace {
 

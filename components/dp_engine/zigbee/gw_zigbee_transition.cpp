@@ -16,6 +16,7 @@
 #include "dp_engine/zigbee/send.h"
 #include "gw_cntl/gw_cntl.h"
 #include "rori_z3/groups/scene_list.h"
+#include "rori_z3/hooks/scripts.h"
 #include "rori_z3/ids.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
@@ -23,7 +24,6 @@
 #include "subdev/subdev_core.h"
 #include "svc_gw_base/protocol_mgr.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
-#include "zigbee_svc/rori_z3_lua_mgr.h"
 
 namespace {
 

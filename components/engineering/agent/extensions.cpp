@@ -15,6 +15,7 @@
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "scene_linkage/rule/rule.h"
+#include "zigbee_svc/needs.h"
 
 namespace {
 

@@ -2,6 +2,7 @@
 
 #include "gateway_replacement/archive/transfer.h"
 #include "gateway_replacement/staged.h"
+#include "rori_z3/needs/replacement.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "subdev/subdev_api.h"

@@ -6,6 +6,7 @@
 #include "gateway_replacement/states.h"
 #include "group_scene/group_scene_sto.h"
 #include "gw_cntl/gw_event.h"
+#include "rori_z3/needs/replacement.h"
 #include "rori_z3/network/start.h"
 #include "runtime/log_call.h"
 #include "runtime/sw_timer.h"

@@ -4,6 +4,7 @@
 #include "gateway_replacement/gateway/ncp_mac.h"
 #include "gateway_replacement/gateway/restore.h"
 #include "gateway_replacement/states.h"
+#include "rori_z3/needs/replacement.h"
 #include "runtime/steps.h"
 
 namespace {

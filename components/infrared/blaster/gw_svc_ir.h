@@ -12,7 +12,7 @@
 #include <span>
 #include <string_view>
 
-#include "rori_z3/needs.h"
+#include "rori_z3/decoders/ir_control.h"
 
 int gw_svc_ir_init();    // 0 also the second time; it becomes active once the cloud is there
 int gw_svc_ir_active();  // again: compares the list with the cloud's once more

@@ -7,6 +7,7 @@
 #include "infrared/blaster/ir_commands.h"
 #include "infrared/blaster/ir_download.h"
 #include "infrared/blaster/ir_storage.h"
+#include "rori_z3/needs/block_transfer.h"
 #include "rori_z3/network_state.h"
 #include "runtime/log_call.h"
 #include "runtime/tal_file.h"

@@ -2,14 +2,17 @@
 
 #include <atomic>
 
+#include "gw_cntl/dev_if.h"
+#include "gw_cntl/dp_types.h"
 #include "rori_z3/clusters.h"
 #include "rori_z3/command/categories.h"
 #include "rori_z3/groups/scene_list.h"
+#include "rori_z3/hooks/scripts.h"
 #include "rori_z3/ids.h"
-#include "rori_z3/needs.h"
 #include "rori_z3/own_cluster/send.h"
 #include "runtime/types.h"
 #include "runtime/uni_text.h"
+#include "tal_zigbee_host_slabs/host_message.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
 
 namespace {

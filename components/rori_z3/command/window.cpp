@@ -5,8 +5,8 @@
 
 #include "gw_cntl/gw_event.h"
 #include "rori_z3/command/device_commands.h"
+#include "rori_z3/hooks/user_devices.h"
 #include "rori_z3/host_link.h"
-#include "rori_z3/needs.h"
 #include "rori_z3/report/dp_report.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/hex_text.h"

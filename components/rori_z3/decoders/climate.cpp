@@ -2,8 +2,8 @@
 
 #include "rori_z3/decoders/climate_modes.h"
 #include "rori_z3/decoders/climate_qandor.h"
+#include "rori_z3/encoders/temp_ctrl.h"
 #include "rori_z3/models/describe.h"
-#include "rori_z3/needs.h"
 
 using namespace z3_decode;
 

@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "rori_z3/needs.h"
+#include "rori_z3/needs/locks.h"
 #include "runtime/uni_text.h"
 #include "runtime/uni_time.h"
 

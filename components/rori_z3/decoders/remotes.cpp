@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <string>
 
+#include "rori_z3/decoders/ir_control.h"
 #include "rori_z3/groups/remote_groups.h"
-#include "rori_z3/needs.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/hex_text.h"
 

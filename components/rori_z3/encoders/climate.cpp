@@ -1,8 +1,9 @@
 #include "rori_z3/encoders/climate.h"
 
 #include "rori_z3/encoders/encoder.h"
+#include "rori_z3/encoders/temp_ctrl.h"
 #include "rori_z3/models/describe.h"
-#include "rori_z3/needs.h"
+#include "tal_zigbee_host_slabs/host_message.h"
 
 using namespace encoder;
 

@@ -4,11 +4,12 @@
 #include <mutex>
 
 #include "rori_z3/encoders/encoder.h"
-#include "rori_z3/needs.h"
+#include "rori_z3/needs/locks.h"
 #include "runtime/plat_clock.h"
 #include "smart_frame/dp_model.h"
 #include "subdev/subdev_api.h"
 #include "subdev/subdev_ext_api.h"
+#include "tal_zigbee_host_slabs/host_message.h"
 
 using namespace encoder;
 

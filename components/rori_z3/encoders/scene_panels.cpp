@@ -4,7 +4,6 @@
 #include "rori_z3/encoders/coverings.h"
 #include "rori_z3/groups/frames.h"
 #include "rori_z3/ids.h"
-#include "runtime/uni_random.h"
 #include "tal_zigbee_host_slabs/zcl_attribute.h"
 
 using namespace encoder;

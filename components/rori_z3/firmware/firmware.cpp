@@ -4,14 +4,18 @@
 #include <charconv>
 #include <filesystem>
 
+#include "gw_cntl/dev_if.h"
 #include "gw_cntl/gw_event.h"
 #include "gw_cntl/rori_iot_config.h"
 #include "rori_z3/command/device_commands.h"
 #include "rori_z3/command/status_query.h"
 #include "rori_z3/firmware/firmware_download.h"
+#include "rori_z3/hooks/local_control.h"
+#include "rori_z3/hooks/user_devices.h"
 #include "rori_z3/host_link.h"
 #include "rori_z3/models/identify.h"
-#include "rori_z3/needs.h"
+#include "rori_z3/needs/bridges.h"
+#include "rori_z3/needs/mcu.h"
 #include "rori_z3/network_state.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/plat_clock.h"

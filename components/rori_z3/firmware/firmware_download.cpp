@@ -7,7 +7,7 @@
 #include "gw_cntl/rori_iot_config.h"
 #include "rori_z3/firmware/firmware.h"
 #include "rori_z3/firmware/upgrade_file.h"
-#include "rori_z3/needs.h"
+#include "rori_z3/needs/mcu.h"
 #include "runtime/log_call.h"
 #include "runtime/tal_os.h"
 #include "runtime/uni_text.h"

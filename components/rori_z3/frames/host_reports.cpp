@@ -2,12 +2,18 @@
 
 #include <algorithm>
 
+#include "gw_cntl/dev_if.h"
 #include "rori_z3/command/device_commands.h"
 #include "rori_z3/command/status_query.h"
 #include "rori_z3/frames/entry.h"
 #include "rori_z3/groups/group_file.h"
+#include "rori_z3/hooks/local_control.h"
+#include "rori_z3/hooks/user_devices.h"
 #include "rori_z3/join/join.h"
-#include "rori_z3/needs.h"
+#include "rori_z3/needs/bridges.h"
+#include "rori_z3/needs/mcu.h"
+#include "rori_z3/needs/settings.h"
+#include "rori_z3/radio/link_quality.h"
 #include "rori_z3/report/dp_report.h"
 #include "rori_z3/report/link_filter.h"
 #include "rori_z3/z3_work.h"

@@ -2,9 +2,10 @@
 
 #include <algorithm>
 
+#include "gw_cntl/dev_if.h"
 #include "gw_cntl/gw_cntl.h"
 #include "rori_z3/frames/dispatch.h"
-#include "rori_z3/needs.h"
+#include "rori_z3/hooks/scripts.h"
 #include "rori_z3/report/dp_report.h"
 #include "runtime/bytes.h"
 #include "runtime/log_call.h"
@@ -13,6 +14,7 @@
 #include "subdev/subdev_core.h"
 #include "svc_gw_base/protocol_mgr.h"
 #include "tal_zigbee_host_slabs/files/table_files.h"
+#include "tal_zigbee_host_slabs/host_message.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
 
 namespace {

@@ -5,15 +5,18 @@
 #include <mutex>
 #include <optional>
 
+#include "gw_cntl/dev_if.h"
 #include "rori_z3/basic_commands.h"
 #include "rori_z3/clusters.h"
 #include "rori_z3/command/status_query.h"
 #include "rori_z3/frames/entry.h"
+#include "rori_z3/hooks/local_control.h"
+#include "rori_z3/hooks/user_devices.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/join/join.h"
 #include "rori_z3/join/rounds.h"
 #include "rori_z3/models/identify.h"
-#include "rori_z3/needs.h"
+#include "rori_z3/needs/bridges.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "rori_z3/needs.h"
+#include "rori_z3/needs/settings.h"
 #include "runtime/bytes.h"
 #include "runtime/tal_log.h"
 #include "subdev/services/subdev_meta.h"

@@ -6,15 +6,18 @@
 #include <string>
 #include <utility>
 
+#include "gw_cntl/dev_if.h"
 #include "rori_z3/command/status_query.h"
 #include "rori_z3/command/window.h"
 #include "rori_z3/firmware/firmware.h"
-#include "rori_z3/needs.h"
+#include "rori_z3/hooks/scripts.h"
+#include "rori_z3/needs/bridges.h"
 #include "rori_z3/report/link_filter.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/tal_log.h"
 #include "subdev/subdev_api.h"
 #include "subdev/subdev_ext_api.h"
+#include "svc_gw_base/protocol_mgr.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
 
 namespace {

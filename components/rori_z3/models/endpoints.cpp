@@ -3,10 +3,11 @@
 #include <algorithm>
 #include <utility>
 
+#include "gw_cntl/dev_if.h"
+#include "rori_z3/hooks/scripts.h"
 #include "rori_z3/host_link.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/models/endpoint_map.h"
-#include "rori_z3/needs.h"
 #include "subdev/subdev_core.h"
 #include "subdev/subdev_ext_api.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"

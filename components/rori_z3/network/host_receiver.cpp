@@ -12,17 +12,18 @@
 #include "rori_z3/host_link.h"
 #include "rori_z3/join/heartbeat.h"
 #include "rori_z3/join/join.h"
-#include "rori_z3/needs.h"
-#include "rori_z3/network/radio.h"
+#include "rori_z3/needs/replacement.h"
 #include "rori_z3/network/requests.h"
 #include "rori_z3/network/start.h"
 #include "rori_z3/network_state.h"
+#include "rori_z3/radio/radio.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/bytes.h"
 #include "runtime/tal_net.h"
 #include "subdev/services/gw_msg_queue.h"
 #include "tal_zigbee_host_slabs/host_channel.h"
 #include "tal_zigbee_host_slabs/join/rori_whitelist_mgr.h"
+#include "tal_zigbee_host_slabs/z3_dev_if.h"
 
 namespace {
 

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <atomic>
 
+#include "gw_cntl/dev_if.h"
+#include "gw_cntl/dp_types.h"
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
 #include "gw_cntl/rori_iot_config.h"
@@ -13,7 +15,6 @@
 #include "rori_z3/encoders/scene_panels.h"
 #include "rori_z3/host_link.h"
 #include "rori_z3/ids.h"
-#include "rori_z3/needs.h"
 #include "rori_z3/payload_log.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/bytes.h"

@@ -2,15 +2,19 @@
 
 #include <atomic>
 
+#include "gw_cntl/dev_if.h"
+#include "gw_cntl/dp_types.h"
 #include "rori_z3/clusters.h"
 #include "rori_z3/dp_record.h"
 #include "rori_z3/groups/scene_list.h"
 #include "rori_z3/host_link.h"
 #include "rori_z3/ids.h"
-#include "rori_z3/needs.h"
+#include "rori_z3/needs/acknowledged.h"
+#include "rori_z3/needs/bridges.h"
 #include "rori_z3/payload_log.h"
 #include "rori_z3/report/link_filter.h"
 #include "subdev/subdev_api.h"
+#include "tal_zigbee_host_slabs/host_message.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
 
 namespace {

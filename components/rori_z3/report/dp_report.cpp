@@ -2,7 +2,9 @@
 
 #include <atomic>
 
-#include "rori_z3/needs.h"
+#include "rori_z3/hooks/local_control.h"
+#include "rori_z3/needs/bridges.h"
+#include "rori_z3/needs/dp_cache.h"
 #include "rori_z3/report/link_filter.h"
 #include "runtime/bytes.h"
 #include "smart_frame/dp_model.h"

@@ -7,7 +7,8 @@
 #include <optional>
 #include <utility>
 
-#include "rori_z3/needs.h"
+#include "gw_cntl/dev_if.h"
+#include "rori_z3/needs/dp_cache.h"
 #include "rori_z3/report/dp_report.h"
 #include "runtime/plat_clock.h"
 #include "smart_frame/dp_model.h"

@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "rori_z3/needs/block_transfer.h"
 #include "runtime/gw_thread_pool.h"
 #include "runtime/job_thread.h"
 #include "runtime/log_call.h"

@@ -10,7 +10,7 @@
 //
 // A request is sent three times, 3 s apart. What has come in whole is handled as one frame
 // of the device. Call from any thread; nothing waits, since all the work is done by the
-// thread "rori_packet_trans". What the device layer calls stands in rori_z3/needs.h.
+// thread "rori_packet_trans". What the device layer calls stands in rori_z3/needs/block_transfer.h.
 #pragma once
 
 #include <cstdint>
@@ -19,7 +19,8 @@
 #include <string>
 #include <string_view>
 
-#include "rori_z3/needs.h"
+#include "rori_z3/needs/block_transfer.h"
+#include "tal_zigbee_host_slabs/host_message.h"
 
 struct PACKET_SRC_S {
     std::span<const uint8_t> data = {};  // 1 to 2048 bytes, else -1

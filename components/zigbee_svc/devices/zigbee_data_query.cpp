@@ -7,6 +7,7 @@
 
 #include "rori_z3/basic_commands.h"
 #include "rori_z3/clusters.h"
+#include "rori_z3/hooks/scripts.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/models/endpoints.h"
 #include "rori_z3/own_cluster/send.h"
@@ -19,7 +20,6 @@
 #include "zigbee_svc/devices/query_maps.h"
 #include "zigbee_svc/master_only/query_cache.h"
 #include "zigbee_svc/reliable/rori_reliable_trd_dev.h"
-#include "zigbee_svc/rori_z3_lua_mgr.h"
 
 namespace {
 

@@ -1,6 +1,7 @@
 #include "zigbee_svc/locks/auth_key.h"
 
 #include "gw_cntl/gw_cntl.h"
+#include "rori_z3/needs/locks.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/hex_text.h"
 #include "runtime/log_call.h"

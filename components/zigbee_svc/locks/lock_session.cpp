@@ -2,6 +2,8 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
+#include "rori_z3/needs/acknowledged.h"
+#include "rori_z3/needs/locks.h"
 #include "rori_z3/network_state.h"
 #include "rori_z3/own_cluster/send.h"
 #include "rori_z3/z3_work.h"

@@ -13,10 +13,13 @@
 #include <map>
 #include <mutex>
 
-#include "rori_z3/needs.h"
+#include "rori_z3/needs/locks.h"
 #include "runtime/json_ptr.h"
 #include "zigbee_svc/locks/lock_keys.h"
 #include "zigbee_svc/reliable/command_queue.h"
+
+int gw_encrypt_init(ENCRYPT_CTX_E ctx);
+void gw_lock_cmd_timer_cb(ENCRYPT_CTX_E ctx);  // every 3 s on "z3_work"
 
 // The data points in which the keys travel.
 enum LOCK_KEY_DP_E : uint8_t { DP_RANDOM = 0x55, DP_BASE_KEY = 0x56, DP_DYNAMIC_KEY = 0x57 };

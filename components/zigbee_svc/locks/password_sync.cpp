@@ -1,5 +1,6 @@
 #include "zigbee_svc/locks/password_sync.h"
 
+#include "rori_z3/needs/locks.h"
 #include "runtime/json_find.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_codec.h"

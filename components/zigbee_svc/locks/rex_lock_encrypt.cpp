@@ -1,12 +1,14 @@
 #include "zigbee_svc/locks/rex_lock_encrypt.h"
 
 #include "gw_cntl/gw_cntl.h"
+#include "rori_z3/encoders/temp_ctrl.h"
+#include "rori_z3/needs/locks.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/uni_codec.h"
 #include "runtime/uni_time.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
-#include "zigbee_svc/devices/temp_ctrl.h"
 #include "zigbee_svc/locks/lock_session.h"
+#include "zigbee_svc/locks/password_sync.h"
 #include "zigbee_svc/locks/rori_encrypt.h"
 
 namespace {

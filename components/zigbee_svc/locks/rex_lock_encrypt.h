@@ -5,12 +5,16 @@
 //
 // Each repeat has a new number, there is no dynamic key, and the frames of the key
 // exchange wait for the walk. Call from any thread; what the device layer calls stands
-// in rori_z3/needs.h.
+// in rori_z3/needs/locks.h.
 #pragma once
 
 #include <cstdint>
 
-#include "rori_z3/needs.h"
+#include "rori_z3/needs/locks.h"
+#include "zigbee_svc/locks/lock_session.h"
+#include "zigbee_svc/locks/password_sync.h"
+
+int rex_lock_encrypt_init(ENCRYPT_CTX_E ctx);
 
 // These are the same for both kinds of locks.
 inline int rex_gw_encrypt_init() {

@@ -6,7 +6,9 @@
 #include "rori_z3/clusters.h"
 #include "rori_z3/dp_record.h"
 #include "rori_z3/ids.h"
-#include "rori_z3/network/lock_timers.h"
+#include "rori_z3/needs/acknowledged.h"
+#include "rori_z3/needs/locks.h"
+#include "rori_z3/needs/mcu.h"
 #include "rori_z3/own_cluster/send.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/log_call.h"
@@ -14,6 +16,7 @@
 #include "subdev/subdev_api.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
 #include "zigbee_svc/locks/lock_session.h"
+#include "zigbee_svc/locks/lock_timers.h"
 #include "zigbee_svc/reliable/rori_reliable.h"
 
 namespace {

@@ -2,12 +2,13 @@
 //
 // A frame is {sequence number, data}. An encrypted one gets the time and a counter
 // behind it, and goes under AES-128-ECB. `ctx` chooses between these locks and those
-// of rex_lock_encrypt.h. What the device layer calls stands in rori_z3/needs.h.
+// of rex_lock_encrypt.h. What the device layer calls stands in rori_z3/needs/locks.h.
 //
 // Call from any thread; what sends sleeps, see rori_z3/host_link.h.
 #pragma once
 
-#include "rori_z3/needs.h"
+#include "gw_cntl/dev_if.h"
+#include "rori_z3/needs/locks.h"
 #include "zigbee_svc/reliable/command_queue.h"
 
 // Once, before the SDK starts: keys go with a lock that the cloud doesn't know.

@@ -10,7 +10,9 @@
 #include <span>
 #include <string_view>
 
-#include "rori_z3/needs.h"  // rori_reliable_finger_init
+#include "gw_cntl/dev_if.h"
+
+int rori_reliable_finger_init();
 
 // `record`: of DP 44. It replaces a waiting task for the same finger. -2: too short;
 // -1: 51 tasks are waiting.

@@ -1,5 +1,6 @@
 #include "zigbee_svc/master_only/mcu_version_check.h"
 
+#include "rori_z3/needs/mcu.h"
 #include "rori_z3/z3_work.h"
 #include "subdev/subdev_api.h"
 #include "svc_gw_base/protocol_mgr.h"

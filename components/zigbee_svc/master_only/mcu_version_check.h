@@ -2,6 +2,4 @@
 // once after the start. Call from any thread; the queries are only queued.
 #pragma once
 
-#include "rori_z3/needs.h"  // rori_reliable_mcu_ver_check
-
 void ___zigbee_dev_mcu_ver_check_timmer_enable_();  // all devices, in 30 s

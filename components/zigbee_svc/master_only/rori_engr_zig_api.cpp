@@ -4,7 +4,7 @@
 #include "gw_cntl/gw_event.h"
 #include "rori_z3/firmware/firmware_download.h"
 #include "rori_z3/groups/confirmed.h"
-#include "rori_z3/network/radio.h"
+#include "rori_z3/radio/radio.h"
 #include "runtime/log_call.h"
 #include "zigbee_svc/needs.h"
 

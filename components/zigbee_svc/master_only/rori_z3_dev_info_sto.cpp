@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "rori_z3/needs/settings.h"
 #include "runtime/bytes.h"
 #include "runtime/log_call.h"
 #include "storage/rcd_db.h"

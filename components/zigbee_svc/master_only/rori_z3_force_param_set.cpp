@@ -4,7 +4,9 @@
 #include <utility>
 
 #include "rori_z3/host_link.h"
-#include "rori_z3/network/radio.h"
+#include "rori_z3/needs/settings.h"
+#include "rori_z3/needs/start.h"
+#include "rori_z3/radio/radio.h"
 #include "runtime/hex_text.h"
 #include "runtime/log_call.h"
 #include "runtime/tal_os.h"

@@ -7,8 +7,6 @@
 #include <cstdint>
 #include <string_view>
 
-#include "rori_z3/needs.h"  // rori_z3_force_tx_power_get
-
 int rori_z3_force_param_init();
 
 int rori_z3_force_cca_set(int level);

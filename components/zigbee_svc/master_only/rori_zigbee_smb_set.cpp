@@ -4,7 +4,8 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
-#include "rori_z3/network/radio.h"
+#include "rori_z3/needs/settings.h"
+#include "rori_z3/radio/radio.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/bytes.h"
 #include "runtime/log_call.h"

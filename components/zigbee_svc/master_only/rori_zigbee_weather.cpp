@@ -4,6 +4,7 @@
 
 #include "rori_z3/clusters.h"
 #include "rori_z3/host_link.h"
+#include "rori_z3/needs/weather.h"
 #include "rori_z3/own_cluster/send.h"
 #include "runtime/bytes.h"
 #include "runtime/uni_text.h"

@@ -5,16 +5,17 @@
 //             or for a place: 0x11, api, "c.area" name, "c.city" name
 //
 // It keeps nothing: a request goes to subdev/services/gw_weather.h, which refuses it.
-// Call from any thread; the result's callback of rori_z3/needs.h sends.
+// Call from any thread; the result's callback sends.
 #pragma once
 
 #include <cstdint>
 #include <span>
 #include <string_view>
 
-#include "rori_z3/needs.h"
-
 struct ZIGBEE_WEATHER_REQ_S;
+struct ZIGBEE_WEATHER_RESULT_S;
+
+void zigbee_weather_result_notify_cb(int result, const ZIGBEE_WEATHER_RESULT_S& weather);
 
 // -1: malformed, or cut; -3: no such api.
 int get_zigbee_weather_pub_param(std::string_view dev_id, std::span<const uint8_t> payload,

@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "rori_z3/needs/dp_cache.h"
 #include "rori_z3/report/dp_report.h"
 #include "smart_frame/dp_model.h"
 #include "subdev/services/subdev_data_cache.h"

@@ -3,7 +3,5 @@
 // told a newer value since.
 //
 // 15 devices at a time, 100 values each, for 300 s. Call from any thread; the table of
-// operations stands in rori_z3/needs.h.
+// operations stands in rori_z3/needs/dp_cache.h.
 #pragma once
-
-#include "rori_z3/needs.h"

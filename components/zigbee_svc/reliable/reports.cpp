@@ -7,6 +7,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "rori_z3/dp_record.h"
 #include "rori_z3/frames/own_cluster.h"
+#include "rori_z3/hooks/local_control.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/event_bus.h"
 #include "runtime/gw_thread_pool_temp.h"

@@ -5,6 +5,8 @@
 
 #include "gw_cntl/gw_cntl.h"
 #include "rori_z3/dp_record.h"
+#include "rori_z3/needs/acknowledged.h"
+#include "rori_z3/needs/mcu.h"
 #include "rori_z3/payload_log.h"
 #include "rori_z3/report/dp_report.h"
 #include "rori_z3/z3_work.h"

@@ -1,7 +1,7 @@
 // Acknowledged exchanges with locks and devices that have an MCU: who gets a frame of
 // the private cluster, how a command goes down, and the answers that all devices get.
 //
-// rori_reliable_cmd_process of rori_z3/needs.h runs on "delay_queue" and never sleeps:
+// rori_reliable_cmd_process of rori_z3/needs/acknowledged.h runs on "delay_queue" and never sleeps:
 // what sends is left to "z3_work", and its result is then 0. -4: not for this sender;
 // -6: no such command. All else: any thread.
 #pragma once
@@ -9,7 +9,7 @@
 #include <cstdint>
 #include <span>
 
-#include "rori_z3/needs.h"
+#include "gw_cntl/dev_if.h"
 
 // Once, before the SDK starts: to the engine, what a lock answers for is an event.
 void rori_reliable_subscribe();

@@ -6,6 +6,7 @@
 
 #include "rori_z3/firmware/firmware.h"
 #include "rori_z3/models/identify.h"
+#include "rori_z3/needs/mcu.h"
 #include "runtime/bytes.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"

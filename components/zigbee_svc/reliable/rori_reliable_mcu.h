@@ -10,14 +10,14 @@
 //
 // One update runs at a time; its flags and time-outs are those of
 // rori_z3/firmware/firmware.h. None of these frames is encrypted. Call from a thread
-// that may sleep; queries are only queued. They and the start are in rori_z3/needs.h.
+// that may sleep; queries are only queued. They and the start are in rori_z3/needs/mcu.h.
 #pragma once
 
 #include <cstdint>
 #include <span>
 #include <string_view>
 
-#include "rori_z3/needs.h"
+#include "gw_cntl/dev_if.h"
 
 // The payloads of 0x13 and 0x15; -2: too short.
 int rori_reliable_mcu_ug_block_req(const DEV_IF_S& dev, std::span<const uint8_t> payload);

@@ -1,6 +1,8 @@
 #include "zigbee_svc/reliable/rori_reliable_trd_dev.h"
 
 #include "rori_z3/dp_record.h"
+#include "rori_z3/hooks/local_control.h"
+#include "rori_z3/needs/bridges.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/hex_text.h"
 #include "runtime/log_call.h"

@@ -5,14 +5,17 @@
 // are sent once. It is online when the bridge is.
 //
 // Call from any thread; what sends sleeps. Unbinding waits for the cloud, so it is left
-// to a temporary thread. What the device layer calls stands in rori_z3/needs.h.
+// to a temporary thread. What the device layer calls stands in rori_z3/needs/bridges.h.
 #pragma once
 
 #include <cstdint>
 #include <span>
 #include <string_view>
 
-#include "rori_z3/needs.h"
+#include "gw_cntl/dev_if.h"
+#include "rori_z3/needs/bridges.h"
+
+int rori_reliable_trd_init();
 
 // The payloads of 0x31 and 0x34. They don't wait; -1: malformed, or not to be bound.
 int rori_reliable_trd_dev_add(const DEV_IF_S& parent, std::span<const uint8_t> payload);

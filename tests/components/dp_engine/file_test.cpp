@@ -1,7 +1,7 @@
 // Translation files as they may come: whole, broken in one place, cut off.
 #include "components/dp_engine/translation_world.h"
 #include "dp_engine/translate/transition_engine_inf.h"
-#include "rori_z3/needs.h"
+#include "rori_z3/hooks/scripts.h"
 #include "runtime/json_ptr.h"
 #include "runtime/uni_codec.h"
 #include "tests/mutator.h"

@@ -4,10 +4,11 @@
 #include "dp_engine/store/gw_matter_check_task.h"
 #include "dp_engine/zigbee/gw_zigbee_bridge_engine.h"
 #include "rori_z3/groups/scene_list.h"
+#include "rori_z3/hooks/scripts.h"
+#include "rori_z3/needs/translation.h"
 #include "rori_z3/report/dp_report.h"
 #include "subdev/subdev_core.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
-#include "zigbee_svc/rori_z3_lua_mgr.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "dp_engine/translate/transition_engine_inf.h"
 #include "dp_engine/zigbee/gw_sub_dev_table_zigbee.h"
 #include "one_life.h"
-#include "rori_z3/needs.h"
+#include "rori_z3/hooks/scripts.h"
 #include "runtime/bytes.h"
 #include "storage/rcd_db.h"
 #include "storage/store_file.h"

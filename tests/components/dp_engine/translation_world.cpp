@@ -4,11 +4,12 @@
 
 #include "dp_engine/file/transition_engine_file_map.h"
 #include "dp_engine/store/gw_matter_check_task.h"
+#include "gw_cntl/dev_if.h"
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
+#include "rori_z3/hooks/scripts.h"
 #include "rori_z3/host_link.h"
 #include "rori_z3/ids.h"
-#include "rori_z3/needs.h"
 #include "rori_z3/report/dp_report.h"
 #include "rori_z3/z3_cmd.h"
 #include "runtime/uni_codec.h"
@@ -21,6 +22,7 @@
 #include "svc_gw_base/protocol_mgr.h"
 #include "svc_gw_base/rori_iot_api.h"
 #include "svc_rori_cloud/cloud_cipher.h"
+#include "tal_zigbee_host_slabs/host_message.h"
 #include "tests/eventually.h"
 
 namespace {

@@ -2,6 +2,7 @@
 #include "gateway_replacement/device/device_entries.h"
 #include "gateway_replacement/device/job_groups.h"
 #include "group_scene/group_scene.h"
+#include "rori_z3/needs/replacement.h"
 #include "runtime/event_bus.h"
 #include "runtime/plat_clock.h"
 #include "subdev/mesh/subdev_sigmesh.h"

@@ -1,6 +1,7 @@
 // A restore through its three runs, a self recovery, and the radio's address.
 #include "gateway_replacement/gateway/handlers.h"
 #include "gateway_replacement/gateway/ncp_mac.h"
+#include "rori_z3/needs/replacement.h"
 #include "runtime/event_bus.h"
 #include "runtime/uni_codec.h"
 #include "storage/rcd_db.h"

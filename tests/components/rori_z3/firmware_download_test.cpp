@@ -11,7 +11,7 @@
 #include "gw_cntl/rori_iot_config.h"
 #include "rori_z3/firmware/firmware.h"
 #include "rori_z3/firmware/upgrade_file.h"
-#include "rori_z3/needs.h"
+#include "rori_z3/needs/mcu.h"
 #include "runtime/bytes.h"
 #include "svc_rori_cloud/fw_upgrade.h"
 #include "temp_dir.h"

@@ -11,7 +11,8 @@
 #include <set>
 
 #include "gw_cntl/dev_if.h"
-#include "rori_z3/needs.h"
+#include "rori_z3/hooks/scripts.h"
+#include "rori_z3/needs/acknowledged.h"
 #include "tal_zigbee_host_slabs/host_message.h"
 #include "tests/temp_dir.h"
 

@@ -4,7 +4,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "rori_z3/command/window.h"
 #include "rori_z3/groups/remote_groups.h"
-#include "rori_z3/network/radio.h"
+#include "rori_z3/radio/radio.h"
 #include "runtime/json_ptr.h"
 #include "runtime/uni_codec.h"
 #include "runtime/uni_time.h"

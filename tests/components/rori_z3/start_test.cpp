@@ -7,8 +7,7 @@
 #include "rori_z3/command/window.h"
 #include "rori_z3/firmware/firmware.h"
 #include "rori_z3/host_link.h"
-#include "rori_z3/network/lock_timers.h"
-#include "rori_z3/network/services.h"
+#include "rori_z3/join/rounds.h"
 #include "rori_z3/network_state.h"
 #include "runtime/event_bus.h"
 #include "storage/rcd_db.h"
@@ -18,6 +17,9 @@
 #include "tal_zigbee_host_slabs/files/network_file.h"
 #include "tal_zigbee_host_slabs/files/table_files.h"
 #include "tests/test_clock.h"
+#include "zigbee_svc/device_layer.h"
+#include "zigbee_svc/locks/lock_timers.h"
+#include "zigbee_svc/locks/password_sync.h"
 
 namespace {
 

@@ -12,8 +12,9 @@
 #include <mutex>
 
 #include "gw_cntl/dev_if.h"
-#include "rori_z3/needs.h"
+#include "rori_z3/needs/locks.h"
 #include "smart_frame/dp_model.h"
+#include "tal_zigbee_host_slabs/host_message.h"
 
 constexpr char DEVICE[] = "a001000000000001";
 constexpr uint32_t STD = 0x200000;  // the standard DP set

@@ -2,6 +2,7 @@
 #include "components/rori_z3/decoders/decoder_world.h"
 #include "rori_z3/encoders/light_scenes.h"
 #include "rori_z3/groups/remote_groups.h"
+#include "rori_z3/needs/locks.h"
 #include "runtime/uni_time.h"
 
 namespace {

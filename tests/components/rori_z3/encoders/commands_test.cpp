@@ -2,6 +2,7 @@
 #include <filesystem>
 
 #include "gw_cntl/rori_iot_config.h"
+#include "rori_z3/command/data_down.h"
 #include "rori_z3/groups/remote_groups.h"
 #include "rori_z3/groups/scene_list.h"
 #include "rori_z3/z3_work.h"

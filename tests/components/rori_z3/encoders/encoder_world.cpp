@@ -1,6 +1,9 @@
 #include "tests/components/rori_z3/encoders/encoder_world.h"
 
 #include "group_scene/group_scene.h"
+#include "rori_z3/command/data_down.h"
+#include "rori_z3/encoders/temp_ctrl.h"
+#include "rori_z3/needs/locks.h"
 #include "rori_z3/network_state.h"
 #include "rori_z3/report/dp_report.h"
 #include "runtime/tal_log.h"

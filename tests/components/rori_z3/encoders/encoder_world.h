@@ -9,10 +9,12 @@
 
 #include <set>
 
+#include "gw_cntl/dp_types.h"
 #include "hex_bytes.h"
-#include "rori_z3/needs.h"
+#include "rori_z3/needs/locks.h"
 #include "rori_z3/z3_cmd.h"
 #include "smart_frame/dp_model.h"
+#include "tal_zigbee_host_slabs/host_message.h"
 
 constexpr char DEVICE[] = "00124b0001020305";
 using BYTES = std::vector<uint8_t>;

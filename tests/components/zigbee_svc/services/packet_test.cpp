@@ -2,7 +2,8 @@
 #include <fstream>
 
 #include "components/zigbee_svc/services/service_world.h"
-#include "rori_z3/host_receiver.h"
+#include "rori_z3/needs/block_transfer.h"
+#include "rori_z3/network/host_receiver.h"
 #include "tests/eventually.h"
 #include "tests/mutator.h"
 #include "zigbee_svc/devices/packet_transfers.h"

@@ -1,8 +1,8 @@
 // The service as `kembr` links it.
 #include "components/zigbee_svc/services/service_world.h"
-#include "rori_z3/network/lock_timers.h"
-#include "rori_z3/network/services.h"
+#include "zigbee_svc/device_layer.h"
 #include "zigbee_svc/devices/zigbee_data_query.h"
+#include "zigbee_svc/locks/lock_timers.h"
 #include "zigbee_svc/master_only/rori_z3_force_param_set.h"
 #include "zigbee_svc/rori_zigbee_api.h"
 

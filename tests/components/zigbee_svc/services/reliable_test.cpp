@@ -3,9 +3,13 @@
 
 #include "components/zigbee_svc/services/service_world.h"
 #include "rori_z3/firmware/firmware.h"
+#include "rori_z3/needs/acknowledged.h"
+#include "rori_z3/needs/bridges.h"
+#include "rori_z3/needs/mcu.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/bytes.h"
 #include "subdev/subdev_api.h"
+#include "zigbee_svc/locks/lock_session.h"
 #include "zigbee_svc/master_only/mcu_version_check.h"
 #include "zigbee_svc/reliable/rori_reliable_mcu.h"
 #include "zigbee_svc/reliable/rori_reliable_trd_dev.h"

@@ -4,11 +4,12 @@
 #include <numeric>
 #include <thread>
 
+#include "gw_cntl/dev_if.h"
 #include "gw_cntl/gw_cntl.h"
 #include "hex_bytes.h"
 #include "rori_z3/frames/entry.h"
 #include "rori_z3/ids.h"
-#include "rori_z3/needs.h"
+#include "rori_z3/needs/acknowledged.h"
 #include "rori_z3/network_state.h"
 #include "rori_z3/report/dp_report.h"
 #include "rori_z3/z3_work.h"

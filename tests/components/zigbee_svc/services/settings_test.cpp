@@ -1,4 +1,5 @@
 // What only `master` keeps or lets the cloud force.
+#include "rori_z3/needs/settings.h"
 #include "components/zigbee_svc/services/service_world.h"
 #include "gw_cntl/gw_event.h"
 #include "runtime/json_ptr.h"

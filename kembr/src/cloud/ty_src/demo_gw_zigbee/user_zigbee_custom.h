@@ -6,8 +6,8 @@
 // the maker and model that it asks for.
 #pragma once
 
+#include "rori_z3/hooks/user_devices.h"
 #include "svc_gw_base/protocol_mgr.h"
-#include "zigbee_svc/rori_gw_z3_user.h"
 
 int user_zigbee_custom_init();  // before user_zigbee_svc_init
 

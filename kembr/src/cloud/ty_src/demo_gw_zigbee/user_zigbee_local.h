@@ -2,6 +2,6 @@
 // For looking into a panel; it doesn't register them by itself.
 #pragma once
 
-#include "zigbee_svc/rori_zigbee_lc_mgr.h"
+#include "rori_z3/hooks/local_control.h"
 
 TY_ZIGBEE_LC_CBS_S user_zigbee_local_cbs();

@@ -1,4 +1,4 @@
-#include "zigbee_svc/devices/rori_ir_control.h"
+#include "rori_z3/decoders/ir_control.h"
 
 #include <atomic>
 #include <list>

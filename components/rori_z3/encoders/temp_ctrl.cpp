@@ -1,4 +1,4 @@
-#include "zigbee_svc/devices/temp_ctrl.h"
+#include "rori_z3/encoders/temp_ctrl.h"
 
 #include <atomic>
 

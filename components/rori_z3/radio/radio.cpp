@@ -1,11 +1,11 @@
-#include "rori_z3/network/radio.h"
+#include "rori_z3/radio/radio.h"
 
 #include <algorithm>
 
 #include "gw_cntl/gw_cntl.h"
 #include "rori_z3/command/window.h"
 #include "rori_z3/host_link.h"
-#include "rori_z3/needs.h"
+#include "rori_z3/needs/settings.h"
 #include "rori_z3/network_state.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/plat_clock.h"

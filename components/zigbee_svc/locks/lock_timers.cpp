@@ -1,9 +1,13 @@
-#include "rori_z3/network/lock_timers.h"
+#include "zigbee_svc/locks/lock_timers.h"
 
 #include "gw_cntl/gw_cntl.h"
-#include "rori_z3/needs.h"
+#include "rori_z3/needs/locks.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/steps.h"
+#include "zigbee_svc/locks/lock_session.h"
+#include "zigbee_svc/locks/password_sync.h"
+#include "zigbee_svc/locks/rex_lock_encrypt.h"
+#include "zigbee_svc/locks/rori_reliable_fingerprint.h"
 
 namespace {
 

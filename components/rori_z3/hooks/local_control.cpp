@@ -1,4 +1,4 @@
-#include "zigbee_svc/rori_zigbee_lc_mgr.h"
+#include "rori_z3/hooks/local_control.h"
 
 #include "runtime/listeners.h"
 

@@ -1,17 +1,15 @@
 // What the cloud learns of infrared blasters: the codes that they have learned, as raw
 // DP 202, and the form in which they want codes.
 //
-// Call from any thread; only rori_ir_attribute_save waits. The form is queued by
-// rori_svc_ir_attribute_report of rori_z3/needs.h and told when the cloud is there; what
-// the cloud refuses is tried again after a minute.
+// Call from any thread; only rori_ir_attribute_save waits. What a decoder tells of the
+// form is queued, and told when the cloud is there; what the cloud refuses is tried again
+// after a minute.
 #pragma once
 
 #include <cstdint>
 #include <functional>
 #include <span>
 #include <string_view>
-
-#include "rori_z3/needs.h"
 
 // -1, and a failure report, unless the code has 1 to 2047 bytes.
 int rori_ir_study_code_report(std::string_view dev_id, std::span<const uint8_t> code);
@@ -24,3 +22,9 @@ int rori_ir_study_dp_report(std::string_view dev_id, std::string_view data);  //
 // for another. `more`: further members of a JSON object, without braces.
 int rori_ir_attribute_save(uint8_t type_index, uint8_t version, std::string_view dev_id,
                            std::string_view more = {});
+
+// --- what the blasters tell
+
+int rori_svc_ir_attribute_report(uint8_t type_index, uint8_t version, std::string_view dev_id);
+// A code that was learned.
+int gw_svc_ir_study_report(std::string_view dev_id, std::span<const uint8_t> code);

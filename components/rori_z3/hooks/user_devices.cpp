@@ -1,5 +1,6 @@
-#include "zigbee_svc/rori_gw_z3_user.h"
+#include "rori_z3/hooks/user_devices.h"
 
+#include <algorithm>
 #include <mutex>
 
 #include "runtime/json_ptr.h"

@@ -1,8 +1,8 @@
-#include "zigbee_svc/rori_z3_lua_mgr.h"
+#include "rori_z3/hooks/scripts.h"
 
 #include <mutex>
 
-#include "rori_z3/report/dp_report.h"
+#include "rori_z3/query_type.h"
 #include "runtime/types.h"
 #include "smart_frame/dp_model.h"
 

@@ -2,15 +2,19 @@
 //
 // One that matches the policy when it joins is not bound by the gateway. The application
 // gets its frames, and answers by rori_zigbee_send_data. Their ids are stored, each
-// change at once. Call from any thread; what the device layer calls stands in
-// rori_z3/needs.h.
+// change at once. Call from any thread.
 #pragma once
 
 #include <array>
+#include <cstdint>
 #include <functional>
 #include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
 
-#include "rori_z3/needs.h"
+#include "tal_zigbee_host_slabs/host_message.h"
+#include "tal_zigbee_host_slabs/z3_dev_if.h"
 
 struct TY_ZIGBEE_ZCL_FRAME_S {
     std::string dev_id = {};  // 16 hexadecimal digits
@@ -66,5 +70,18 @@ using Z3_USER_POLICY = std::optional<std::vector<Z3_USER_MODEL_S>>;  // none: al
 // -2: an empty list. Only the first list counts.
 int rori_z3_user_dev_register(const Z3_USER_POLICY& policy, const TY_Z3_CUSTOM_DEV_CBS_S& cbs);
 
-// -1 before rori_z3_user_dev_load. When the write fails, the list is changed all the same.
+// --- the device layer asks and tells; some of it on "ty_z3_msg"
+
+int rori_z3_user_dev_load();  // at the start
+// -1 before that. When the write fails, the list is changed all the same.
 int rori_z3_user_dev_add(std::string_view dev_id);
+int rori_z3_user_dev_db_is_empty();
+int rori_z3_user_dev_db_clear();
+int rori_z3_user_dev_match(std::string_view manu_name, std::string_view model);
+int rori_z3_user_dev_find(std::string_view dev_id);
+int rori_z3_user_dev_join(const TY_Z3_DEV_IF_S& dev);
+int rori_z3_user_dev_leave(std::string_view dev_id);
+int rori_z3_user_dev_del(std::string_view dev_id);  // without telling the application
+int rori_z3_user_dev_report(const TY_APS_FRAME_S& frame);
+int rori_z3_user_dev_notify();  // the device layer is up
+int rori_z3_user_dev_upgrade_end(std::string_view dev_id, int status, uint8_t version);

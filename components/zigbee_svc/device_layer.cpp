@@ -1,14 +1,16 @@
-#include "rori_z3/network/services.h"
+#include "zigbee_svc/device_layer.h"
 
+#include "gw_cntl/dev_if.h"
 #include "gw_cntl/gw_cntl.h"
 #include "rori_z3/command/window.h"
 #include "rori_z3/frames/last_states.h"
 #include "rori_z3/groups/remote_groups.h"
+#include "rori_z3/hooks/user_devices.h"
 #include "rori_z3/join/heartbeat.h"
 #include "rori_z3/join/rounds.h"
-#include "rori_z3/needs.h"
-#include "rori_z3/network/radio.h"
 #include "rori_z3/network/requests.h"
+#include "rori_z3/radio/link_quality.h"
+#include "rori_z3/radio/radio.h"
 #include "rori_z3/report/link_filter.h"
 #include "rori_z3/z3_work.h"
 #include "subdev/services/gw_debug_log.h"
@@ -20,6 +22,10 @@
 #include "svc_rori_cloud/mqc_app.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
 #include "tal_zigbee_host_slabs/join/rori_whitelist_mgr.h"
+#include "zigbee_svc/master_only/rori_zigbee_smb_set.h"
+#include "zigbee_svc/master_only/rori_zigbee_weather.h"
+#include "zigbee_svc/needs.h"
+#include "zigbee_svc/reliable/rori_reliable_trd_dev.h"
 
 namespace {
 

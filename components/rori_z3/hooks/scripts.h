@@ -1,14 +1,19 @@
 // Where a translation engine offers its services for the devices that it has a file of.
 //
-// The device layer calls the hooks through the wrappers of rori_z3/needs.h, which give
-// -1 until there is an engine. Call from any thread; hooks run in the caller's, with no
-// lock held, and give 0 for success.
+// Call from any thread; hooks run in the caller's, with no lock held, and give 0 for
+// success.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
 
-#include "rori_z3/needs.h"
+#include "gw_cntl/dp_types.h"
+#include "rori_z3/z3_cmd.h"
+#include "tal_zigbee_host_slabs/host_message.h"
 
 struct Z3_LUA_OPERATURE_S {
     using OF_DEVICE = std::function<int(std::string_view dev_id)>;
@@ -40,4 +45,25 @@ struct Z3_LUA_OPERATURE_S {
 int rori_z3_set_lua_operature(const Z3_LUA_OPERATURE_S& hooks);
 std::shared_ptr<const Z3_LUA_OPERATURE_S> rori_z3_get_lua_operature();  // never null
 
+// Finds the product key of another maker's device, and may ask the cloud for it.
+using Z3_PID_OPERATURE_CB =
+    std::function<int(std::string_view manu_name, std::string_view model, std::string& pid)>;
 int rori_z3_set_pid_operature(Z3_PID_OPERATURE_CB find_pid);  // -2: empty
+Z3_PID_OPERATURE_CB rori_z3_get_pid_operature();              // may be empty
+
+// --- the device layer asks; -1 until there is an engine
+
+// "ty_z3_msg". `key` is maker and model, joined by '_'.
+int rori_z3_lua_dev_register(std::string_view dev_id, std::string_view key, uint8_t endpoint);
+int rori_z3_lua_dev_config(std::string_view dev_id);
+int rori_z3_lua_dev_del(std::string_view dev_id);
+int rori_z3_lua_reset();
+
+// 0: a script has taken it, or has answered.
+int rori_z3_lua_data_report(TY_APS_FRAME_S& frame);
+int rori_z3_lua_data_down(std::string_view dev_id, const Z3_CMD_S& cmd);
+int rori_z3_lua_status_query(std::string_view dev_id);  // the gateway asks for all DPs; sleeps
+int rori_z3_lua_get_dp_ep(std::string_view dev_id, uint8_t dpid, uint8_t& endpoint);
+int rori_z3_lua_get_hb_ep(std::string_view dev_id, uint8_t& endpoint);
+int rori_z3_lua_get_grp_eps(std::string_view dev_id, std::vector<uint8_t>& endpoints);
+int rori_z3_lua_get_grp_index(std::string_view dev_id, uint8_t endpoint, std::vector<int>& indexes);

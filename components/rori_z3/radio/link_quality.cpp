@@ -1,4 +1,4 @@
-#include "zigbee_svc/zigbee_lqi.h"
+#include "rori_z3/radio/link_quality.h"
 
 #include <algorithm>
 #include <deque>
@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "gw_cntl/gw_event.h"
-#include "rori_z3/network/radio.h"
+#include "rori_z3/radio/radio.h"
 #include "runtime/gw_thread_pool_temp.h"
 #include "runtime/log_call.h"
 #include "runtime/tal_os.h"
