@@ -13,7 +13,7 @@ cd "$1" || exit 1
 # Folders whose subfolders have no order yet.
 BEGIN {
     count = split("dp_engine engineering gateway_replacement lan_cluster subdev " \
-        "svc_ctrl_center tal_zigbee_host_slabs zigbee_svc", waiting, " ")
+        "svc_ctrl_center tal_zigbee_host_slabs", waiting, " ")
     for (i = 1; i <= count; i++) unordered[waiting[i]]
 }
 

@@ -7,7 +7,7 @@
 #include "runtime/job_thread.h"
 #include "runtime/log_call.h"
 #include "zigbee_svc/devices/packet_transfers.h"
-#include "zigbee_svc/image_file.h"
+#include "zigbee_svc/reliable/image_file.h"
 
 namespace {
 

@@ -15,8 +15,8 @@
 #include "subdev/subdev_api.h"
 #include "svc_gw_base/rori_iot_api.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
-#include "zigbee_svc/image_file.h"
 #include "zigbee_svc/locks/rori_encrypt.h"
+#include "zigbee_svc/reliable/image_file.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "zigbee_svc/image_file.h"
+#include "zigbee_svc/reliable/image_file.h"
 
 #include <fcntl.h>
 
