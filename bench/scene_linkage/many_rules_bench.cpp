@@ -41,7 +41,7 @@ void measure_with(int count, const std::string& folder) {
     measure_ms("  report to command", report_to_command);
 
     int version = 1;
-    world.connected = true;
+    test_cloud().connected = true;
     world.answers["rule.list"] = [&](ANSWER_S) {
         fill_cloud(count, ++version);
         (void)scene_linkage_update_from_server(LINKAGE_OWN, 1);  // and so on

@@ -24,6 +24,7 @@
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "tal_zigbee_host_slabs/host_message.h"
 #include "tests/eventually.h"
+#include "tests/test_cloud.h"
 
 namespace {
 
@@ -63,6 +64,13 @@ std::string format_of(const std::string& fields) {
     return fields.empty() ? "" : '[' + uni_join(items, ',') + ']';
 }
 
+ANSWER_S answer_request(const std::string&, const std::string& body) {
+    TRANS_WORLD_S& world = trans_world();
+    const std::lock_guard lock(world.mtx);
+    world.requests.push_back(body);
+    return {world.cloud_result == 0 ? world.answer : "", world.cloud_result};
+}
+
 }  // namespace
 
 TRANS_WORLD_S& trans_world() {
@@ -72,6 +80,7 @@ TRANS_WORLD_S& trans_world() {
 
 void open_stores(const TempDir& dir) {
     clock_stop();
+    test_cloud().usual_answer = answer_request;
     trans_world().folder = dir / "trans_files/";
     tal_log_create_manage_and_init(LOG_LEVEL_DEBUG, 1024, [](std::string_view line) {
         const std::lock_guard lock(trans_world().mtx);
@@ -230,15 +239,6 @@ std::string changed(std::string text, const std::string& from, const std::string
 }
 
 // --- the cloud
-
-int iot_httpc_common_post(std::string_view, std::string_view, std::string_view, std::string_view,
-                          std::string_view json, std::string_view, JSON_PTR* result) {
-    TRANS_WORLD_S& world = trans_world();
-    const std::lock_guard lock(world.mtx);
-    world.requests.emplace_back(json);
-    if (world.cloud_result == 0) result->reset(cJSON_Parse(world.answer.c_str()));
-    return world.cloud_result;
-}
 
 // As the real one, it takes any length unless it is told which.
 int iot_httpc_download_file(std::string_view, size_t, const HTTPS_BLOCK_CB& take, int64_t total,

@@ -31,6 +31,7 @@
 #include "tal_zigbee_host_slabs/files/table_text.h"
 #include "tal_zigbee_host_slabs/z3_dev_if.h"
 #include "tests/eventually.h"
+#include "tests/test_cloud.h"
 
 using TEXT = std::string_view;
 
@@ -73,7 +74,7 @@ std::string details_of(TEXT body) {
     return '[' + entries.erase(0, 1) + ']';
 }
 
-std::string usual_answer(const std::string& api, TEXT body) {
+std::string made_answer(const std::string& api, TEXT body) {
     const std::string key = json_quoted(KEY);
     if (api == PLACE)
         return R"({"url":"https://s/up","headers":{"A":"b"},"allocateId":"1","localKey":)" + key +
@@ -83,6 +84,13 @@ std::string usual_answer(const std::string& api, TEXT body) {
     if (api == LIST) return R"({"nodes":)" + json_text(json_array_of(the_world.listed)) + '}';
     if (api == DETAILS) return details_of(body);
     return api == SCHEMA ? json_quoted(SCHEMA_TEXT) : "true";
+}
+
+ANSWER_S answer_request(const std::string& api, const std::string& body) {
+    const WorldAccess w;
+    w->requests[api].push_back(body);
+    if (w->failures[api] > 0) return --w->failures[api], ANSWER_S{"", -1};
+    return {w->answers.contains(api) ? w->answers[api] : made_answer(api, body)};
 }
 
 int group_call(const char* what, TEXT dev_id, TEXT group) {
@@ -104,20 +112,6 @@ void tal_system_sleep(uint32_t ms) {
 
 int get_gw_nw_stat() {
     return world()->online ? NET_CLOUD : NET_OFFLINE;
-}
-
-int iot_httpc_common_post_simple(TEXT name, TEXT, TEXT body, TEXT, JSON_PTR* result) {
-    const std::string api(name);
-    const WorldAccess w;
-    w->requests[api].emplace_back(body);
-    if (w->failures[api] > 0) return --w->failures[api], -1;
-    const std::string answer = w->answers.contains(api) ? w->answers[api] : usual_answer(api, body);
-    if (result) result->reset(cJSON_Parse(answer.c_str()));
-    return 0;
-}
-
-int rori_iot_httpc_gw_common_post(TEXT api, TEXT version, TEXT body, TEXT extra, JSON_PTR* result) {
-    return iot_httpc_common_post_simple(api, version, body, extra, result);
 }
 
 int http_inf_put_file(TEXT, const TEXTS&, TEXT data, int& status) {
@@ -305,6 +299,7 @@ Replacement::Replacement() {
 
 void Replacement::start() {
     clock_stop();
+    test_cloud().usual_answer = answer_request;
     ASSERT_EQ(rori_base_utilities_init(), 0);
     (void)tal_log_set_level(LOG_LEVEL_ERR);
     const JSON_PTR config(cJSON_CreateObject());

@@ -6,6 +6,7 @@
 #include "eventually.h"
 #include "group_scene/group_scene_cmd.h"
 #include "test_clock.h"
+#include "test_cloud.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -13,12 +14,7 @@ using testing::SizeIs;
 
 namespace {
 
-void answers(const std::string& text, int ret = 0) {
-    world.cloud = [=](std::string_view, JSON_PTR& answer) {
-        answer.reset(cJSON_Parse(text.c_str()));
-        return ret;
-    };
-}
+constexpr char API[] = "rori.device.local.group.relation.get";
 
 void pass_s(int seconds) {
     for (; seconds > 0; --seconds) {
@@ -71,37 +67,36 @@ TEST_F(GroupScene, FollowsTheCloudsLists) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         fill_table(c.before);
-        answers(c.answer);
+        cloud_answer(API, {c.answer});
         ASSERT_EQ(c.start(), 0);
         pass_s(20);
         EXPECT_EQ(table(), c.after);
         EXPECT_EQ(take_notes("group"), c.told);
-        EXPECT_EQ(take_notes("fetch"),
-                  TEXTS(c.fetches, c.start == mesh ? R"(fetch {"typeAttribute":8})"
-                                                   : R"(fetch {"typeAttribute":0})"));
+        EXPECT_EQ(take_requests(API), TEXTS(c.fetches, c.start == mesh ? R"({"typeAttribute":8})"
+                                                                       : R"({"typeAttribute":0})"));
     }
 }
 
 TEST_F(GroupScene, ASecondRequestForTheMeshListsStartsTheWaitAnew) {
-    answers("{}", -1);
+    cloud_answer(API, {"{}", -1});
     ASSERT_EQ(group_scene_query_delay_start(), 0);
     pass_s(9);
     ASSERT_EQ(deliver(202, R"({"action":2})"), 0);
     pass_s(9);
-    EXPECT_THAT(take_notes(""), IsEmpty());
+    EXPECT_THAT(take_requests(API), IsEmpty());
     pass_s(20);
-    EXPECT_THAT(take_notes(""), SizeIs(3)) << "one fetch, tried three times";
+    EXPECT_THAT(take_requests(API), SizeIs(3)) << "one fetch, tried three times";
+    EXPECT_THAT(take_notes(), IsEmpty());
 }
 
 TEST_F(GroupScene, AnOperationWaitsForNoListAndOutlastsIt) {
     fill_table("5/0:z1,z3");
     std::promise<void> is_asked, is_told;
-    world.cloud = [&, first = true](std::string_view, JSON_PTR& answer) mutable {
-        answer.reset(cJSON_Parse(first ? R"({"2":{"5":["z1"]}})" : R"({"2":{"5":["z1","z2"]}})"));
-        if (!std::exchange(first, false)) return 0;
+    test_cloud().answers[API] = [&, first = true](const cJSON*) mutable -> ANSWER_S {
+        if (!std::exchange(first, false)) return {R"({"2":{"5":["z1","z2"]}})"};
         is_asked.set_value();
         is_told.get_future().wait();
-        return 0;
+        return {R"({"2":{"5":["z1"]}})"};
     };
     ASSERT_EQ(group_scene_relation_query_start(), 0);
     clock_pass(15'000);
@@ -117,32 +112,31 @@ TEST_F(GroupScene, AnOperationWaitsForNoListAndOutlastsIt) {
 }
 
 TEST_F(GroupScene, NoFetchOvertakesAnAnswer) {
-    answers("{}");
+    cloud_answer(API, {"{}"});
     ASSERT_EQ(group_scene_relation_query_start(), 0);
     for (int second = 0; second < 20; ++second) {
         clock_pass(1000);
         ASSERT_EQ(deliver(202, R"({"action":0,"cids":["z3"],"gid":"5"})"), 0);
     }
-    EXPECT_THAT(take_notes("fetch"), IsEmpty());
+    EXPECT_THAT(take_requests(API), IsEmpty());
     pass_s(4);
-    EXPECT_THAT(take_notes("fetch"), SizeIs(1));
+    EXPECT_THAT(take_requests(API), SizeIs(1));
 }
 
 TEST_F(GroupScene, KeepsAMemberOfWhichTheCloudHasYetToHear) {
     static std::atomic<bool> is_ahead = false;
     group_scene_relation_hold([] { return is_ahead.load(); });
     fill_table("5/0:z1,z2");
-    world.cloud = [](std::string_view, JSON_PTR& answer) {
+    test_cloud().answers[API] = [](const cJSON*) -> ANSWER_S {
         is_ahead = true;  // a device is replaced while the request is under way
-        answer.reset(cJSON_Parse(R"({"2":{"5":["z1"]}})"));
-        return 0;
+        return {R"({"2":{"5":["z1"]}})"};
     };
     ASSERT_EQ(group_scene_relation_query_start(), 0);
     pass_s(30);
     EXPECT_EQ(table(), "5/0:z1,z2");
-    EXPECT_THAT(take_notes("fetch"), SizeIs(1));
+    EXPECT_THAT(take_requests(API), SizeIs(1));
 
-    answers(R"({"2":{"5":["z2"]}})");
+    cloud_answer(API, {R"({"2":{"5":["z2"]}})"});
     is_ahead = false;
     pass_s(5);
     EXPECT_EQ(table(), "5/0:z2");

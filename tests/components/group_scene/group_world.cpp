@@ -16,7 +16,6 @@
 #include "storage/rori_ws_db.h"
 #include "subdev/gw_subdev.h"
 #include "svc_gw_base/needs.h"
-#include "svc_gw_base/rori_iot_api.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "test_clock.h"
 #include "test_handlers.h"
@@ -151,11 +150,4 @@ int mqc_prot_data_rept(uint32_t protocol, std::string_view json, int, uint32_t, 
 
 int lan_pro_cntl_send_all(uint32_t frame_type, uint32_t result, std::string_view data) {
     return noted("lan", frame_type, result, data);
-}
-
-int rori_iot_httpc_common_post(std::string_view, std::string_view, std::string_view,
-                               std::string_view, std::string_view json, std::string_view,
-                               JSON_PTR* result) {
-    noted("fetch", json);
-    return world.cloud(json, *result);
 }

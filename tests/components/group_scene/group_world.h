@@ -7,7 +7,7 @@
 // only reports.
 //
 // Its notes: "group 0 z1 7", "scene 0 z1 7 1", "mq 203 {...}", "lan 208 0 {...}",
-// "fetch {...}", "ask z1 1,2", "grpdel 7", "saved".
+// "ask z1 1,2", "grpdel 7", "saved".
 #pragma once
 
 #include <gmock/gmock.h>
@@ -24,7 +24,6 @@
 // Set these only while nothing is under way.
 struct GROUP_WORLD_S {
     std::function<int(std::string_view dev_id)> group_result, scene_result;  // else 0
-    std::function<int(std::string_view body, JSON_PTR& answer)> cloud;
 };
 extern GROUP_WORLD_S world;
 

@@ -9,6 +9,7 @@
 #include "runtime/event_bus.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_time.h"
+#include "tests/test_cloud.h"
 #include "tests/test_link.h"
 
 using ::testing::ElementsAre;
@@ -40,11 +41,6 @@ int wd_gw_actv_if_write(const GW_AI& ai) {
 int wd_gw_wsm_write(const GW_WSM& wsm) {
     stored_wsm = wsm;
     return write_record("gw_wsm");
-}
-
-int mqtt_connected = 0;
-int get_mqc_conn_stat() {
-    return mqtt_connected;
 }
 
 namespace {
@@ -195,7 +191,7 @@ TEST(GwCntl, AsksTheActiveLink) {
     EXPECT_EQ(get_gw_nw_stat(), 1);
     ty_publish_event("mqtt.con");
     EXPECT_EQ(get_gw_nw_stat(), 0) << "the session has gone, its event is on the way";
-    mqtt_connected = 1;
+    test_cloud().connected = true;
     EXPECT_EQ(get_gw_nw_stat(), 2);
     ty_publish_event("mqtt.disc");
     EXPECT_EQ(get_gw_nw_stat(), 1);

@@ -5,15 +5,20 @@
 #include "home_security/needs.h"
 #include "runtime/uni_time.h"
 #include "storage/rori_ws_db.h"
-#include "svc_gw_base/rori_iot_api.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "test_clock.h"
+#include "test_cloud.h"
 
 // Never destroyed: the pools go on while the process exits.
 SECURITY_WORLD_S& world = *new SECURITY_WORLD_S;
 
 void open_store(const std::string& folder) {
     clock_stop();
+    test_cloud().usual_answer = [](const std::string& api, const std::string& body) -> ANSWER_S {
+        const std::string result = world.cloud(api);
+        noted("post", api, body);
+        return {result, result.empty() ? OPRT_COM_ERROR : 0};
+    };
     ASSERT_EQ(ws_db_init(folder) + uni_time_set(1700000000, true), 0);
     (void)gw_cntl_update([](GW_CNTL_S& gw) { return gw.gw_if.id = "gw1", 0; });
 }
@@ -46,14 +51,6 @@ int get_gw_nw_stat() {
 
 int mqc_prot_data_rept(uint32_t protocol, std::string_view json, int, uint32_t, MQC_DONE_CB) {
     return noted(protocol, json);
-}
-
-int rori_iot_httpc_common_post(std::string_view api, std::string_view, std::string_view,
-                               std::string_view, std::string_view json, std::string_view,
-                               JSON_PTR* result) {
-    result->reset(cJSON_Parse(world.cloud(api).c_str()));
-    noted("post", api, json);
-    return *result ? 0 : OPRT_COM_ERROR;
 }
 
 int lan_security_pub_sub_init(LAN_SECURITY_CBS_S cbs) {

@@ -199,7 +199,7 @@ TEST_F(ClusterRules, ATimeComesOnTheMasterAlone) {
 TEST_F(ClusterRules, FollowTheCloudAlsoWhenItComesLate) {
     pass(60'000, 10'000);
     EXPECT_THAT(take_after("rule.list "), IsEmpty());
-    world.connected = true;
+    test_cloud().connected = true;
     ASSERT_EQ(lan_scene_linkage_master_stat_cb(1), 0);
     pass(120'000, 10'000);
     const std::string asked = R"({"devId":"gw1","linkageType":2})";
@@ -218,7 +218,7 @@ TEST_F(ClusterRules, OnlyWhatMayComeTwiceAlsoGoesByTheCloud) {
         "{'sceneId':'s','t':5,'act_type':'scene'},{'dp_cmd':{'mbid':'9'},'act_type':'group'}]");
     const LAN_MSG_OTHER_WAY_CB failed = senders.at("LAN_LINKAGE").other_way;
     failed(2, "gw2", waiting);
-    world.connected = true;
+    test_cloud().connected = true;
     failed(2, "gw2", waiting);
     EXPECT_THAT(take_after("relay gw2 "),
                 ElementsAre(json("5 {'cid':'b','dps':{'1':true}}"),

@@ -110,7 +110,7 @@ TEST_F(RuleStore, AfterAPowerCutARuleIsOldOrNewAndAsTheCloudWasTold) {
     // The first sync tells the cloud, also when it has nothing to fetch.
     live(
         [] {
-            world.connected = true;
+            test_cloud().connected = true;
             world.rules[LINKAGE_OWN]["hall"] = HALL;
             pass(320'000, 10'000);
             EXPECT_THAT(take_after("rule.takeover.all"), ElementsAre(HasSubstr("hall")));
@@ -252,7 +252,7 @@ int allow(const std::string& members) {
 }
 
 TEXTS connect() {
-    world.connected = true;
+    test_cloud().connected = true;
     ty_publish_event("mqtt.con");
     return take_after("mq 65 ");
 }
@@ -279,7 +279,7 @@ TEST_F(OfflineControl, StopsWhileTheCloudIsAwayAndSaysSoLater) {
         EXPECT_THAT(connect(), IsEmpty());
         ASSERT_EQ(rcd_db_save_all(), 0);
     });
-    world.connected = true;
+    test_cloud().connected = true;
     live([] {
         EXPECT_THAT(take_after("mq 65 "), ElementsAre(STOPPED));
         put(rule("s", {}, {LIGHT_ON}));

@@ -22,7 +22,7 @@ class RuleSync : public Rules {
 protected:
     void SetUp() override {
         Rules::SetUp();
-        world.connected = true;
+        test_cloud().connected = true;
     }
 
     // A scene that sets DP 3 of the lamp to its modify time.
@@ -267,10 +267,10 @@ TEST_F(RuleSync, ASyncIsPutOffOnlyByTheCloudsAbsenceOrARestore) {
     EXPECT_THAT(take_after("rule.list"), ElementsAre(HasSubstr(R"("linkageType":2)")));
     EXPECT_THAT(take_after("ability"), SizeIs(1));
 
-    world.connected = false;
+    test_cloud().connected = false;
     sync();
     EXPECT_THAT(take_after("rule.list"), IsEmpty());
-    world.connected = true;
+    test_cloud().connected = true;
     pass(60'000, 10'000);
     EXPECT_THAT(take_after("rule.list"), SizeIs(1));
 

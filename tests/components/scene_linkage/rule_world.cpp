@@ -83,10 +83,21 @@ ANSWER_S usual_answer(const std::string& api, const cJSON* body) {
     return {'[' + uni_join(entries, ',') + ']'};
 }
 
+ANSWER_S answer_request(const std::string& name, const std::string& body) {
+    constexpr std::string_view FAMILY = "rori.device.linkage.";
+    if (!name.starts_with(FAMILY)) return {.ret = OPRT_COM_ERROR};
+    const std::string api = name.substr(FAMILY.size());
+    note(api + ' ' + body);
+    ANSWER_S answer = usual_answer(api, tree(body).get());
+    if (world.answers.contains(api)) answer = world.answers.at(api)(answer);
+    return {json(answer.result), answer.ret};
+}
+
 }  // namespace
 
 void open_stores(const std::string& folder) {
     clock_stop();
+    test_cloud().usual_answer = answer_request;
     const auto only_errors = [](std::string_view line) {
         if (line.find(" E][") != line.npos) tkl_log_output(line);
     };
@@ -276,28 +287,12 @@ int lan_dp_report_add_subdev(std::string_view gw_id, std::string_view dev_id) {
 
 // --- the cloud
 
-int get_mqc_conn_stat() {
-    return world.connected;
-}
-
-int rori_iot_httpc_gw_common_post(std::string_view name, std::string_view, std::string_view body,
-                                  std::string_view, JSON_PTR* result) {
-    constexpr std::string_view FAMILY = "rori.device.linkage.";
-    if (!name.starts_with(FAMILY)) return OPRT_COM_ERROR;
-    const std::string api(name.substr(FAMILY.size()));
-    note(api + ' ' + std::string(body));
-    ANSWER_S answer = usual_answer(api, tree(std::string(body)).get());
-    if (world.answers.contains(api)) answer = world.answers.at(api)(answer);
-    if (result) result->reset(cJSON_Parse(json(answer.result).c_str()));
-    return answer.ret;
-}
-
 int mqc_dp_report_async(uint32_t, std::string_view, uint32_t, MQC_DONE_CB) {
     return OPRT_MQTT_OFFLINE;
 }
 
 int mqc_app_ext_proto_report(std::string_view text, int) {
-    if (!world.connected) return OPRT_MQTT_OFFLINE;
+    if (!test_cloud().connected) return OPRT_MQTT_OFFLINE;
     note("mq 65 " + std::string(text));
     return 0;
 }

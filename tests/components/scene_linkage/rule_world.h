@@ -6,7 +6,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <atomic>
 #include <functional>
 #include <map>
 #include <string>
@@ -17,6 +16,7 @@
 #include "runtime/json_ptr.h"
 #include "scene_linkage/rule/rule.h"
 #include "temp_dir.h"
+#include "tests/test_cloud.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -28,14 +28,8 @@ using testing::IsEmpty;
 
 constexpr TIME_S SUNDAY_NOON = 1749988800;  // 15 June 2025, UTC
 
-struct ANSWER_S {
-    std::string result = {};  // JSON; empty: none
-    int ret = 0;
-};
-
 // Set these only while nothing is under way.
 struct RULE_WORLD_S {
-    std::atomic<bool> connected = false;
     std::map<std::string, std::string> rules[LINKAGE_RULE_NUM];  // the cloud's, by id
     // By the API's name without "rori.device.linkage.". Gets the usual answer.
     std::map<std::string, std::function<ANSWER_S(ANSWER_S usual)>> answers;

@@ -5,10 +5,6 @@
 #include "gw_cntl/gw_cntl.h"
 #include "smart_frame/dp_value.h"
 
-int get_mqc_conn_stat() {
-    return 0;  // no cloud in this test
-}
-
 namespace {
 
 // `count` bool DPs with the ids from 1 on.

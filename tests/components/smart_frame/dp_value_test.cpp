@@ -2,12 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "gw_cntl/needs.h"
 #include "runtime/json_ptr.h"
-
-int get_mqc_conn_stat() {
-    return 0;  // no cloud in this test
-}
 
 namespace {
 

@@ -53,10 +53,10 @@ TEST_F(GroupUpgrade, GoesFromTheOrderToTheFirmware) {
     EXPECT_NE(deliver(15, R"({"data":{"firmwareType":3}})"), 0);
     ASSERT_EQ(deliver(15, R"({"data":{"gid":7,"firmwareType":3}})"), 0);
     ASSERT_EQ(jobs.size(), 1u);
-    answer(API_GET, {});
+    cloud_answer(API_GET, {});
     EXPECT_NE(jobs[0](1), 0);
-    answer(API_GET, {R"({"url":"https://a/b","version":"2.0.0","size":9,"hmac":")" +
-                     std::string(64, '0') + "\"}"});
+    cloud_answer(API_GET, {R"({"url":"https://a/b","version":"2.0.0","size":9,"hmac":")" +
+                           std::string(64, '0') + "\"}"});
     EXPECT_EQ(jobs[0](2), 0);
     EXPECT_EQ(take_requests(API_GET).at(0), R"({"gwId":"gw1","gid":7,"type":3})");
     ASSERT_EQ(infos.size(), 1u);
@@ -82,11 +82,11 @@ TEST_F(GroupUpgrade, IsFinishedAfterTheLastVersionOfItsOwnGroup) {
     ASSERT_EQ(jobs.size(), 3u);
 
     EXPECT_EQ(jobs[0](1), 0);
-    answer(API_VERSIONS, {"", -1});
+    cloud_answer(API_VERSIONS, {"", -1});
     EXPECT_NE(jobs[1](1), 0);
     EXPECT_NE(jobs[2](3), 0);  // its last attempt
     EXPECT_THAT(take_notes("mq 16"), IsEmpty());
-    answer(API_VERSIONS, {});
+    cloud_answer(API_VERSIONS, {});
     EXPECT_EQ(jobs[1](2), 0);
     EXPECT_THAT(take_notes("mq 16"), ElementsAre(FINISHED));
     EXPECT_EQ(

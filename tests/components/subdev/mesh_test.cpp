@@ -16,7 +16,6 @@
 #include "subdev/mesh/subdev_sigmesh.h"
 #include "subdev/needs.h"
 #include "subdev/subdev_generic.h"
-#include "svc_gw_base/rori_iot_api.h"
 #include "svc_rori_cloud/cloud_api.h"
 #include "test_clock.h"
 
@@ -112,8 +111,8 @@ std::string entry(const std::string& id, const std::string& members) {
 }
 
 void adopt(const std::string& id, const std::string& members, bool matter = false) {
-    answer("rori.device.schema.get", {json_quoted(ONE_DP)});
-    answer(matter ? API_MATTER : API_DETAILS, {'[' + entry(id, members) + ']'});
+    cloud_answer("rori.device.schema.get", {json_quoted(ONE_DP)});
+    cloud_answer(matter ? API_MATTER : API_DETAILS, {'[' + entry(id, members) + ']'});
     deliver(33, std::string(R"({"type":"add",)") + (matter ? R"("auto":2,)" : "") +
                     R"("data":{"bizExt":"e","nodeIds":[")" + id + R"("]}})");
     pass(1500, 500);
@@ -132,11 +131,6 @@ int rori_ble_mid_req_2008(uint8_t first, uint8_t second) {
 }
 int rori_gw_subdev_hb_stop(bool pause) {
     return note("pause " + std::to_string(pause)), 0;
-}
-int rori_iot_httpc_common_post(std::string_view api, std::string_view version, std::string_view,
-                               std::string_view, std::string_view json, std::string_view,
-                               JSON_PTR* result) {
-    return iot_httpc_common_post(api, version, {}, {}, json, {}, result);
 }
 
 // --- groups
@@ -199,14 +193,14 @@ TEST_F(Subdev, AFullMeshDeviceLosesOnlyWhatTheCloudDoesNotKnow) {
     const std::set<uint16_t>& held = host.groups.begin()->second;
     for (const ANSWER_S& unusable :
          {ANSWER_S{"", OPRT_COM_ERROR}, {""}, {R"({"localIds":["c001","x","c003"]})"}}) {
-        answer(API_GROUPS, unusable);
+        cloud_answer(API_GROUPS, unusable);
         EXPECT_EQ(act(0, "0008", "c004"), MESH_GRP_REFUSED);
         EXPECT_THAT(held, ElementsAre(0xC001, 0xC002, 0xC003));
     }
     EXPECT_THAT(take_requests(API_GROUPS), testing::Each(R"({"nodeId":"0008"})"));
     EXPECT_THAT(sent(), testing::Contains("802B 0800D0070400"));
 
-    answer(API_GROUPS, {R"({"localIds":["c002","c004"]})"});
+    cloud_answer(API_GROUPS, {R"({"localIds":["c002","c004"]})"});
     EXPECT_EQ(act(0, "0008", "c004"), 0);
     EXPECT_THAT(held, ElementsAre(0xC002, 0xC004));
 }
@@ -228,14 +222,14 @@ TEST_F(Subdev, MeshKeysAreCheckedStoredAndForgotten) {
     GW_SIGMESH_IF_S got;
     for (const auto& c : failures) {
         grant_mesh(c.granted);
-        answer(API_KEYS, c.answer);
+        cloud_answer(API_KEYS, c.answer);
         ASSERT_EQ(gw_subdev_sigmesh_sync(), 0);
         pass(25 * 200'000, 200'000);
         EXPECT_EQ(take_requests(API_KEYS).size(), c.requests) << c.answer.result;
         EXPECT_EQ(subdev_sigmesh_get_key(got), OPRT_COM_ERROR);
     }
 
-    answer(API_KEYS, {keys()});
+    cloud_answer(API_KEYS, {keys()});
     // Not a counted fault, which another store's backup could use up.
     const std::filesystem::path in_the_way = wd_common_get_path() + "rori_user.db_bak_new";
     ASSERT_TRUE(create_directory(in_the_way));
@@ -309,11 +303,11 @@ TEST_F(Subdev, TheCloudsListBringsAndTakesMeshDevices) {
     grant_mesh();
     add_node("00a8", 0x1310);
     add_node("00b0", 0x1310);
-    answer(API_LIST, {R"([{"node":"00A8","type":1,"mesh":true},{"node":"00b0","type":1},)"
-                      R"({"node":"00c0","type":1,"mesh":true},{"node":"00d0","type":3},)"
-                      R"({"node":"00e0","type":1},{"node":"00f0","type":1}])"});
-    answer("rori.device.schema.get", {json_quoted(ONE_DP)});
-    answer(API_DETAILS, {'[' + entry("00e0", "") + ']'});
+    cloud_answer(API_LIST, {R"([{"node":"00A8","type":1,"mesh":true},{"node":"00b0","type":1},)"
+                            R"({"node":"00c0","type":1,"mesh":true},{"node":"00d0","type":3},)"
+                            R"({"node":"00e0","type":1},{"node":"00f0","type":1}])"});
+    cloud_answer("rori.device.schema.get", {json_quoted(ONE_DP)});
+    cloud_answer(API_DETAILS, {'[' + entry("00e0", "") + ']'});
     ASSERT_EQ(subdev_limit_set_max(2), 1);
     go_online();
     pass(2000, 500);
@@ -331,7 +325,7 @@ TEST_F(Subdev, OnlyAMatterDeviceThatIsNeverConfirmedGoes) {
         return note("matter gone " + static_cast<MATTER_TPUNBIND_S*>(data)->dev_id), 0;
     });
     go_online();
-    answer(API_RELATION, {R"({"success":["lamp","good","good"]})"});
+    cloud_answer(API_RELATION, {R"({"success":["lamp","good","good"]})"});
     adopt("lamp", R"(,"ability":32768)");
     adopt("plain", R"(,"attribute":1,"otaChannel":51)");
     adopt("good", R"(,"resetAttribute":1,"otaChannel":12)", true);
@@ -349,7 +343,7 @@ TEST_F(Subdev, OnlyAMatterDeviceThatIsNeverConfirmedGoes) {
     EXPECT_THAT(take_notes("matter"),
                 ElementsAre("matter plain n1 30", "matter good n1 21", "matter gone good"));
 
-    answer(API_LIST, {R"({"nodes":[]})"});
+    cloud_answer(API_LIST, {R"({"nodes":[]})"});
     gw_subdev_sync_dev_list(100);
     pass(100);
     EXPECT_THAT(ids_of(SUBDEV_BOUND), IsEmpty()) << "none counts as still moving";

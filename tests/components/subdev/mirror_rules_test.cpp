@@ -75,7 +75,7 @@ void add_devices() {
 // The cloud's rules: the members of each source's, or "" for a request that fails.
 void cloud_has(const std::map<std::string, std::string>& rules,
                std::function<void()> meanwhile = {}) {
-    world.answers[API] = [=](const cJSON* body) -> ANSWER_S {
+    test_cloud().answers[API] = [=](const cJSON* body) -> ANSWER_S {
         TEXTS sources;
         for (const auto& [source, rule] : rules) sources.push_back(source);
         if (json_int(body, "searchType") == 0)
@@ -211,7 +211,7 @@ TEST_F(Subdev, AFetchLosesNoMirrorRule) {
     const std::string before = stored();
     for (const ANSWER_S& bad :
          {ANSWER_S{"", OPRT_COM_ERROR}, {""}, {"{}"}, {R"({"devIds":["a",7]})"}}) {
-        answer(API, bad);
+        cloud_answer(API, bad);
         sync();
         EXPECT_EQ(stored(), before) << bad.result;
         EXPECT_EQ(state(), "1");

@@ -11,9 +11,10 @@ using testing::IsEmpty;
 
 TEST_F(Subdev, ABindTakesWhatTheCloudAnswers) {
     const SUBDEV_ATTR_S parts[] = {{9, "2.0", "digest"}};
-    answer(API_BIND, {bind_answer("s1", TWO_DPS,
-                                  R"(,"devId":"v1","localKey":"k","secKey":7,"sign":"0123456789",)"
-                                  R"("ability":1024,"productId":"real","resetFactory":true)")});
+    cloud_answer(API_BIND,
+                 {bind_answer("s1", TWO_DPS,
+                              R"(,"devId":"v1","localKey":"k","secKey":7,"sign":"0123456789",)"
+                              R"("ability":1024,"productId":"real","resetFactory":true)")});
     go_online();
     ASSERT_EQ(ask_bind("a001000000000001", "lamp0001"), 0);
     pass(100);
@@ -46,8 +47,8 @@ TEST_F(Subdev, ABindTakesWhatTheCloudAnswers) {
 TEST_F(Subdev, ABluetoothDeviceJoinsWithItsOptions) {
     constexpr char API[] = "rori.device.ble.mesh.join";
     (void)gw_cntl_update([](GW_CNTL_S& gw) { return gw.gw_ai.cloud_cap = 0x8000, 0; });
-    answer(API_LIST, {"[]"});
-    answer(API, {bind_answer("s1", ONE_DP, R"(,"beaconNodeId":"1f02","deviceKey":"other")")});
+    cloud_answer(API_LIST, {"[]"});
+    cloud_answer(API, {bind_answer("s1", ONE_DP, R"(,"beaconNodeId":"1f02","deviceKey":"other")")});
     go_online();
     SUBDEV_BIND_REQ_S request = {
         .tp = DEV_TYPE_BT, .uddd = 0x12, .id = "b1", .pk = "p", .ver = "1"};
@@ -72,7 +73,7 @@ TEST_F(Subdev, ABluetoothDeviceJoinsWithItsOptions) {
     EXPECT_EQ(rori_iot_get_dev_if("b1")->bc_addr, 0x1f02);
     EXPECT_EQ(rori_iot_get_dev_if("b1")->sm_dev_key, "k");
 
-    answer(API, {"", OPRT_API_FAILED});
+    cloud_answer(API, {"", OPRT_API_FAILED});
     ASSERT_EQ(gw_subdev_bind_dev(request), 0);
     pass(3000);
     EXPECT_EQ(rori_iot_get_subdev_num(), 0) << "unlike others it goes when it is given up";
@@ -96,7 +97,7 @@ TEST_F(Subdev, ABindThatFailsEndsAsItShould) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.id);
-        answer(API_BIND, c.answer);
+        cloud_answer(API_BIND, c.answer);
         ASSERT_EQ(ask_bind(c.id), 0);
         pass(3000);
         EXPECT_EQ(take_requests(API_BIND).size(), c.requests);
@@ -111,7 +112,7 @@ TEST_F(Subdev, ABindThatFailsEndsAsItShould) {
 
 TEST_F(Subdev, ABindWaitsForACloudThatDoesNotAnswer) {
     go_online();
-    world.answers[API_BIND] = [](const cJSON* body) -> ANSWER_S {
+    test_cloud().answers[API_BIND] = [](const cJSON* body) -> ANSWER_S {
         if (json_string(body, "nodeId") == "d") return {"", OPRT_COM_ERROR};
         return {bind_answer("s1", ONE_DP)};
     };
@@ -120,7 +121,7 @@ TEST_F(Subdev, ABindWaitsForACloudThatDoesNotAnswer) {
     ASSERT_EQ(ask_bind("other"), 0);
     pass(1000);
     EXPECT_THAT(take_notes("bound"), ElementsAre("bound other 0"));
-    answer(API_BIND, {bind_answer("s1", ONE_DP)});
+    cloud_answer(API_BIND, {bind_answer("s1", ONE_DP)});
     pass(10'000, 1000);
     EXPECT_THAT(take_notes("bound"), ElementsAre("bound d 0"));
 }
@@ -161,8 +162,8 @@ TEST_F(Subdev, RefusesBadRequestsAndNewDevicesWhenFull) {
 
 TEST_F(Subdev, AKnownDeviceWorksOnUntilTheCloudHasAnswered) {
     for (const char* id : {"d1", "d2"}) add_device(id);
-    answer(API_LIST, {"[]"});
-    answer(API_BIND, {"", OPRT_COM_ERROR});
+    cloud_answer(API_LIST, {"[]"});
+    cloud_answer(API_BIND, {"", OPRT_COM_ERROR});
     for (const char* id : {"d1", "d2"}) ASSERT_EQ(ask_bind(id, "lamp"), 0);
     go_online();
     pass(60'000, 1000);
@@ -170,7 +171,7 @@ TEST_F(Subdev, AKnownDeviceWorksOnUntilTheCloudHasAnswered) {
     EXPECT_EQ(gw_subdev_unbind("d2"), 0);
     take_notes();
 
-    answer(API_BIND, {bind_answer("s1", TWO_DPS)});
+    cloud_answer(API_BIND, {bind_answer("s1", TWO_DPS)});
     pass(600'000, 1000);
     EXPECT_THAT(take_notes(), ElementsAre("dev.rebind d1", "dev.unbind d1", "dev.bind d1",
                                           "dev.bind.ret d1", "bound d1 0"));
@@ -182,7 +183,7 @@ TEST_F(Subdev, ALateAnswerIsDropped) {
     go_online();
     for (const ANSWER_S& late :
          {ANSWER_S{bind_answer("late", ONE_DP)}, {"", OPRT_API_SUB_NODE}, {"{}"}}) {
-        world.answers[API_BIND] = [&](const cJSON* body) -> ANSWER_S {
+        test_cloud().answers[API_BIND] = [&](const cJSON* body) -> ANSWER_S {
             const std::string pk = json_string(body, "productKey");
             if (pk == "second") return {bind_answer("s1", ONE_DP)};
             EXPECT_EQ(pk == "deleted" ? gw_subdev_unbind("d1") : ask_bind("d2", "second"), 0);
@@ -200,7 +201,7 @@ TEST_F(Subdev, ALateAnswerIsDropped) {
 }
 
 TEST_F(Subdev, BindsOneDeviceInAPassOnceTheListIsGivenUp) {
-    answer(API_LIST, {"", OPRT_COM_ERROR});
+    cloud_answer(API_LIST, {"", OPRT_COM_ERROR});
     for (int i = 0; i < 12; ++i) ASSERT_EQ(ask_bind("d" + std::to_string(i)), 0);
     go_online();
     pass(58'000, 1000);
@@ -219,14 +220,14 @@ TEST_F(Subdev, BindsOneDeviceInAPassOnceTheListIsGivenUp) {
 TEST_F(Subdev, ADeviceLeavesOnlyWhenTheCloudHasLetItGo) {
     constexpr char API[] = "rori.device.sub.unbind";
     add_device("d1");
-    answer(API, {"", OPRT_API_FAILED});
+    cloud_answer(API, {"", OPRT_API_FAILED});
     EXPECT_EQ(rori_iot_gw_unbind_dev("d1"), OPRT_API_FAILED);
     bool online = true;
     EXPECT_EQ(rori_iot_get_dev_online_status("d1", online), 0);
     EXPECT_FALSE(online);
     EXPECT_THAT(take_notes("ungroup"), IsEmpty());
 
-    answer(API, {});
+    cloud_answer(API, {});
     EXPECT_EQ(rori_iot_gw_unbind_dev("d1"), 0);
     EXPECT_THAT(take_notes("ungroup"), ElementsAre("ungroup d1"));
     EXPECT_THAT(take_requests(API), testing::Each(R"({"nodeId":"d1"})"));

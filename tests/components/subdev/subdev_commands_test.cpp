@@ -82,9 +82,9 @@ TEST_F(Subdev, WakesADeviceUntilItsCommandsHaveCome) {
     };
     EXPECT_FALSE(wakes());
     EXPECT_EQ(deliver(102, R"({"data":{"cacheDevs":[1,"nobody","d1"]}})"), 0);
-    answer(API, {"true"});  // a result means that it has failed
+    cloud_answer(API, {"true"});  // a result means that it has failed
     EXPECT_TRUE(wakes());
-    answer(API, {});
+    cloud_answer(API, {});
     EXPECT_TRUE(wakes());
     EXPECT_FALSE(wakes());
     const std::string body = R"({"gwId":"gw1","devId":"d1"})";
@@ -95,7 +95,7 @@ TEST_F(Subdev, FetchesMissingVirtualIdsWhenAsked) {
     constexpr char API[] = "rori.device.sub.info.fetch";
     for (const char* id : {"d1", "d2"}) add_device(id);
     add_device("d3", "s1", [](DEV_IF_S& dev) { dev.v_id = "v3"; });
-    answer(API, {R"({"nobody":{"devId":"v0"},"d1":{"devId":"v1"},"d2":{"devId":2}})"});
+    cloud_answer(API, {R"({"nobody":{"devId":"v0"},"d1":{"devId":"v1"},"d2":{"devId":2}})"});
     go_online();
     EXPECT_THAT(take_requests(API), IsEmpty());
 

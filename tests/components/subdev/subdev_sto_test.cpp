@@ -41,7 +41,7 @@ void put_description(const std::string& cad_version, const std::string& schema_i
 TEST_F(Subdev, ARecordKeepsItsBytes) {
     ASSERT_EQ(rori_iot_gw_bind_dev_attr(3, 0x80010100, 0, "a001000000000001", "lamp0001", "1.0.3"),
               0);
-    answer(API_BIND, {bind_answer("schema0001", ONE_DP)});
+    cloud_answer(API_BIND, {bind_answer("schema0001", ONE_DP)});
     go_online();
 
     std::string text;
@@ -143,7 +143,7 @@ TEST(SubdevPowerCut, WhileTheCloudBindsADevice) {
     const auto join = [&] {
         boot(dir.path());
         go_online();
-        world.answers[API_BIND] = [](const cJSON*) -> ANSWER_S { _exit(STORE_FAULT_EXIT); };
+        test_cloud().answers[API_BIND] = [](const cJSON*) -> ANSWER_S { _exit(STORE_FAULT_EXIT); };
         ASSERT_EQ(ask_bind("d1"), 0);
         pass(100);
     };
@@ -170,7 +170,8 @@ TEST(SubdevPowerCut, InADeletionOrARebind) {
 
 TEST(SubdevPowerCut, InASchemaUpgrade) {
     const auto act = [] {
-        answer("rori.device.schema.newest.get", {bind_answer("s2", TWO_DPS, R"(,"version":"2")")});
+        cloud_answer("rori.device.schema.newest.get",
+                     {bind_answer("s2", TWO_DPS, R"(,"version":"2")")});
         bool got_new = false;
         EXPECT_EQ(world.schema_get(got_new), 0);
     };

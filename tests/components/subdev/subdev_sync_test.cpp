@@ -94,7 +94,7 @@ TEST_F(Subdev, OnlyAWellFormedListDeletes) {
         for (const char* id : {"da", "db"})
             if (!rori_iot_subdev_exist(id)) add_device(id);
         (void)gw_cntl_update([&](GW_CNTL_S& gw) { return gw.gw_ai.cloud_cap = c.mesh << 15, 0; });
-        answer(API_LIST, {c.answer});
+        cloud_answer(API_LIST, {c.answer});
         gw_subdev_sync_dev_list(100);
         pass(100);
         EXPECT_EQ(ids_of(SUBDEV_BOUND), c.left);
@@ -105,7 +105,7 @@ TEST_F(Subdev, OnlyAWellFormedListDeletes) {
 TEST_F(Subdev, TheListSparesWhatTheCloudCannotKnowYet) {
     add_device("moving")->topo.topo_flag = 1;
     add_device("skip", "s1", [](DEV_IF_S& dev) { dev.list_chk_skip = true; });
-    world.answers[API_LIST] = [](const cJSON*) -> ANSWER_S {
+    test_cloud().answers[API_LIST] = [](const cJSON*) -> ANSWER_S {
         if (rori_iot_subdev_exist("meanwhile")) return {R"({"nodes":["meanwhile"]})"};
         add_device("meanwhile");
         gw_subdev_sync_dev_list(5000);
@@ -125,11 +125,11 @@ TEST_F(Subdev, TheListSparesWhatTheCloudCannotKnowYet) {
 
 TEST_F(Subdev, TheListIsAskedForAgainSoonAfterThreeFailures) {
     add_device("d");
-    answer(API_LIST, {"", -1});
+    cloud_answer(API_LIST, {"", -1});
     go_online();
     pass(180'000, 1000);
     EXPECT_EQ(take_requests(API_LIST).size(), 3U);
-    answer(API_LIST, {R"({"nodes":[]})"});
+    cloud_answer(API_LIST, {R"({"nodes":[]})"});
     pass(30 * 60'000, 60'000);
     EXPECT_THAT(ids_of(SUBDEV_BOUND), IsEmpty());
 }
@@ -161,7 +161,7 @@ TEST_F(Subdev, AVersionThatChangesDuringItsReportArrivesToo) {
     pass(3000);
     EXPECT_THAT(take_requests(API_VERSIONS), IsEmpty());
 
-    world.answers[API_VERSIONS] = [&](const cJSON*) {
+    test_cloud().answers[API_VERSIONS] = [&](const cJSON*) {
         return ANSWER_S{"", rori_iot_gw_subdev_update_versions("d1", "3", same, false)};
     };
     EXPECT_EQ(rori_iot_gw_subdev_update_versions("d1", "2", same, false), 0);
@@ -176,7 +176,7 @@ TEST_F(Subdev, ANewDeviceWaitsForNoVersionReport) {
     add_device("d1");
     go_online();
     std::promise<void> end;
-    world.answers[API_VERSIONS] = [over = end.get_future().share()](const cJSON*) {
+    test_cloud().answers[API_VERSIONS] = [over = end.get_future().share()](const cJSON*) {
         over.wait();
         return ANSWER_S{};
     };
@@ -198,7 +198,7 @@ TEST(SubdevVersions, OneThatWasGivenUpIsReportedAfterARestart) {
             dev.attr_num = 5;
             std::ranges::copy(five, dev.attr.begin());
         });
-        answer(API_VERSIONS, {"", OPRT_COM_ERROR});
+        cloud_answer(API_VERSIONS, {"", OPRT_COM_ERROR});
         EXPECT_EQ(rori_iot_gw_subdev_update_versions("d1", "2", five, false), 0);
         EXPECT_EQ(wait_versions(3, 10'000).size(), 3U);
         EXPECT_TRUE(eventually([] { return subdev_core_find_node("d1")->bind.upd_ver_stat == 3; }));
@@ -222,10 +222,10 @@ TEST(SubdevVersions, OneThatWasGivenUpIsReportedAfterARestart) {
 TEST_F(Subdev, EachWorkerTakesOnlyItsOwnNodes) {
     add_manager(SUBDEV_TOPO_MESH, DEV_TYPE_BT);
     go_online();
-    answer(API_BIND, {"", OPRT_COM_ERROR});
-    answer("rori.device.schema.get", {json_quoted(TWO_DPS)});
-    answer(API_DETAILS, {'[' + entry("d1") + ",7," + entry("joins") + ',' +
-                         entry("d2", R"(,"attribute":-1)") + ']'});
+    cloud_answer(API_BIND, {"", OPRT_COM_ERROR});
+    cloud_answer("rori.device.schema.get", {json_quoted(TWO_DPS)});
+    cloud_answer(API_DETAILS, {'[' + entry("d1") + ",7," + entry("joins") + ',' +
+                               entry("d2", R"(,"attribute":-1)") + ']'});
     ASSERT_EQ(subdev_limit_set_max(3), 1);
     ASSERT_EQ(ask_bind("joins"), 0);
     EXPECT_EQ(
@@ -258,14 +258,14 @@ TEST_F(Subdev, MatterDevicesComeTenAtATime) {
     add_device("m0", "s9");
     go_online();
     std::vector<size_t> asked;
-    world.answers[API] = [&](const cJSON* body) {
+    test_cloud().answers[API] = [&](const cJSON* body) {
         const TEXTS ids = json_strings(cJSON_GetObjectItem(body, "nodeIds"));
         asked.push_back(ids.size());
         std::string entries;
         for (const std::string& id : ids) entries += ',' + entry(id, R"(,"resetAttribute":4)");
         return ANSWER_S{'[' + entries.substr(1) + ']'};
     };
-    answer("rori.device.schema.get", {json_quoted(TWO_DPS)});
+    cloud_answer("rori.device.schema.get", {json_quoted(TWO_DPS)});
     TEXTS ids;
     for (int i = 0; i < 12; ++i) ids.push_back("m" + std::to_string(i));
     deliver(33,
@@ -313,10 +313,10 @@ TEST_F(Subdev, AnotherSchemaComesIntoUseAtOnce) {
         {"newer", bind_answer("s1", TWO_DPS, R"(,"version":"2")"), 1, TWO_DPS, {"d2", "d1"}},
         {"new id", bind_answer("s2", ONE_DP, R"(,"version":"3")"), 2, ONE_DP, {"d2", "d1"}},
     };
-    answer(API_SCHEMA_USED, {"", OPRT_COM_ERROR});
+    cloud_answer(API_SCHEMA_USED, {"", OPRT_COM_ERROR});
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
-        answer(API_NEWEST, {c.answer});
+        cloud_answer(API_NEWEST, {c.answer});
         check_schemas();
         EXPECT_EQ(take_requests(API_NEWEST).size(), c.requests);
         TEXTS renewed;
@@ -334,7 +334,7 @@ TEST_F(Subdev, AnotherSchemaComesIntoUseAtOnce) {
     EXPECT_EQ(take_requests(API_SCHEMA_USED).size(), 3U);
 
     EXPECT_EQ(world.schema_update(), SCHEMA_UPGRADE_AGAIN) << "what the cloud has not heard";
-    answer(API_SCHEMA_USED, {});
+    cloud_answer(API_SCHEMA_USED, {});
     EXPECT_EQ(world.schema_update(), SCHEMA_UPGRADE_AGAIN);
     EXPECT_EQ(world.schema_update(), SCHEMA_UPGRADE_NEXT);
     EXPECT_EQ(world.schema_update(), SCHEMA_UPGRADE_NEXT) << "also by the stored record";
@@ -348,8 +348,8 @@ TEST_F(Subdev, ASingleUpgradeRenewsTheWholeProduct) {
     add_device("other", "s7");
     const auto untouched = get_dev_cntl("other");
     ASSERT_EQ(rori_iot_reg_subdev_schema_cb([](std::string_view id) { note(std::string(id)); }), 0);
-    answer(API_NEWEST, {bind_answer("s1", TWO_DPS, R"(,"version":"2")")});
-    world.answers[API_SCHEMA_USED] = [](const cJSON* body) {
+    cloud_answer(API_NEWEST, {bind_answer("s1", TWO_DPS, R"(,"version":"2")")});
+    test_cloud().answers[API_SCHEMA_USED] = [](const cJSON* body) {
         EXPECT_EQ(dp_count("d1") + dp_count("d2"), 4U);
         return ANSWER_S{"", json_text(body).find("d1") == std::string::npos ? 0 : OPRT_COM_ERROR};
     };
@@ -377,14 +377,14 @@ TEST_F(Subdev, AsksForSilentFirmwareOfDevicesThatAreOnline) {
         }
         return take_requests("rori.device.upgrade.silent.get");
     };
-    answer(API, {R"({"waitSecond":1000})"});
+    cloud_answer(API, {R"({"waitSecond":1000})"});
     go_online();
     EXPECT_THAT(asked_within(290'000), IsEmpty());
     set_gw_ext_stat(GW_EXT_BACKUP);
     EXPECT_THAT(asked_within(200'000), IsEmpty());
     set_gw_ext_stat(GW_EXT_NORMAL);
     EXPECT_THAT(asked_within(900'000), ElementsAre(R"({"subId":"d3"})"));
-    answer(API, {});
+    cloud_answer(API, {});
     EXPECT_THAT(asked_within(6 * 3600'000), ElementsAre(R"({"subId":"d1"})"));
     EXPECT_EQ(asked_within(3 * 3600'000).size(), 2U);
 }

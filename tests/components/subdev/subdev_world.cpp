@@ -1,7 +1,5 @@
 #include "components/subdev/subdev_world.h"
 
-#include <mutex>
-
 #include "runtime/event_bus.h"
 #include "runtime/tal_log.h"
 #include "smart_frame/dp_model.h"
@@ -12,7 +10,6 @@
 #include "subdev/heartbeat/hb_sweep.h"
 #include "subdev/needs.h"
 #include "subdev/subdev_events.h"
-#include "svc_rori_cloud/cloud_api.h"
 #include "svc_rori_cloud/reli_http.h"
 #include "test_clock.h"
 #include "test_handlers.h"
@@ -22,10 +19,7 @@ SUBDEV_WORLD_S world;
 
 namespace {
 
-std::mutex mtx;  // guards the requests
-std::map<std::string, TEXTS> requests;
-
-ANSWER_S usual_answer(const std::string& api) {
+ANSWER_S usual_answer(const std::string& api, const std::string&) {
     if (api == API_BIND) return {bind_answer("s1", ONE_DP)};
     if (api != API_LIST) return {};
     return {R"({"nodes":)" + json_text(json_array_of(ids_of(SUBDEV_BOUND))) + '}'};
@@ -49,15 +43,6 @@ GW_SUBDEV_MGR_CBS_S managers() {
 }
 
 }  // namespace
-
-TEXTS take_requests(const std::string& api) {
-    const std::lock_guard lock(mtx);
-    return std::exchange(requests[api], {});
-}
-
-void answer(const std::string& api, const ANSWER_S& always) {
-    world.answers[api] = [always](const cJSON*) { return always; };
-}
 
 std::string bind_answer(const std::string& schema_id, const std::string& schema,
                         const std::string& more_members) {
@@ -87,6 +72,7 @@ int deliver_lan_request(const std::string& name, const std::string& data) {
 
 void open_stores(const std::string& folder) {
     clock_stop();
+    test_cloud().usual_answer = usual_answer;
     const auto without_debug = [](std::string_view line) {
         if (line.find(" D][") == line.npos) tkl_log_output(line);
     };
@@ -181,27 +167,6 @@ size_t dp_count(const std::string& id) {
 
 int get_gw_nw_stat() {
     return world.net;
-}
-
-int iot_httpc_common_post(std::string_view api_name, std::string_view, std::string_view,
-                          std::string_view, std::string_view json, std::string_view,
-                          JSON_PTR* result) {
-    const std::string api(api_name), body(json);
-    {
-        const std::lock_guard lock(mtx);
-        requests[api].push_back(body);
-    }
-    const auto set = world.answers.find(api);
-    const ANSWER_S given = set == world.answers.end()
-                               ? usual_answer(api)
-                               : set->second(JSON_PTR(cJSON_Parse(body.c_str())).get());
-    if (result) result->reset(cJSON_Parse(given.result.c_str()));
-    return given.ret;
-}
-
-int iot_httpc_common_post_simple(std::string_view api, std::string_view version,
-                                 std::string_view json, std::string_view extra, JSON_PTR* result) {
-    return iot_httpc_common_post(api, version, {}, {}, json, extra, result);
 }
 
 int gw_reli_http_report_data(RELI_HTTP_SEND_CB send, uint32_t, size_t) {

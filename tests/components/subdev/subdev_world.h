@@ -25,6 +25,7 @@
 #include "svc_rori_cloud/reli_http.h"
 #include "svc_rori_cloud/schema_upgrade.h"
 #include "temp_dir.h"
+#include "tests/test_cloud.h"
 
 constexpr char ONE_DP[] = R"([{"id":1,"mode":"rw","property":{"type":"bool"}}])";
 constexpr char TWO_DPS[] = R"([{"id":1,"mode":"rw","property":{"type":"bool"}},)"
@@ -34,16 +35,9 @@ constexpr char BAD_SCHEMA[] = R"([{"id":1,"mode":"rw","property":{"type":"date"}
 constexpr char API_BIND[] = "rori.device.sub.bind";
 constexpr char API_LIST[] = "rori.device.sub.list";
 
-struct ANSWER_S {
-    std::string result = {};  // JSON; empty: none
-    int ret = 0;
-};
-
 // Set these only while nothing is under way.
 struct SUBDEV_WORLD_S {
     std::atomic<int> net = NET_CLOUD;
-    // By API. Else a bind gets ONE_DP, the list names all devices, and others succeed.
-    std::map<std::string, std::function<ANSWER_S(const cJSON* body)>> answers;
     // Gets the callback of each publish, in the place of a broker that confirms at once.
     std::function<void(MQC_DONE_CB)> broker;
     std::function<void(RELI_HTTP_SEND_CB)> reliable;  // else each report is tried at once
@@ -53,11 +47,9 @@ struct SUBDEV_WORLD_S {
 };
 extern SUBDEV_WORLD_S world;
 
-void answer(const std::string& api, const ANSWER_S& always);
+// Unless the test says so, a bind gets ONE_DP, the list names all devices, and others succeed.
 std::string bind_answer(const std::string& schema_id, const std::string& schema,
                         const std::string& more_members = "");
-
-TEXTS take_requests(const std::string& api);  // their bodies
 
 // To the gateway's handlers; their results.
 int deliver(uint32_t protocol, const std::string& message);

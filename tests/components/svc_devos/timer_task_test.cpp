@@ -21,6 +21,7 @@
 #include "svc_rori_cloud/cloud_log.h"
 #include "svc_rori_cloud/cloud_requests.h"
 #include "svc_rori_cloud/mqc_app.h"
+#include "tests/test_cloud.h"
 #include "tests/test_link.h"
 
 using testing::ElementsAre;
@@ -121,6 +122,7 @@ protected:
             return 0;
         });
         test_link_set(true);
+        test_cloud().connected = true;  // the link registry knows better, by "mqtt.con"
         rori_svc_netmgr_linkage_init_all(0);
         uni_set_time_zone("+08:00");
     }
@@ -156,10 +158,6 @@ int iot_mqc_app_register_cb(uint32_t protocol, MQC_PROTOCOL_CB handler) {
     EXPECT_EQ(protocol, 13u);
     cloud.push = std::move(handler);
     return 0;
-}
-
-int get_mqc_conn_stat() {
-    return 1;  // the link registry knows better, by "mqtt.con"
 }
 
 int send_gw_dev_cmd(DP_CMD_TYPE_E from, JSON_PTR cmd) {

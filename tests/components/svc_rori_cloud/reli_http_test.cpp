@@ -14,11 +14,11 @@
 #include "runtime/json_ptr.h"
 #include "runtime/plat_clock.h"
 #include "svc_rori_cloud/cloud_requests.h"
+#include "tests/test_cloud.h"
 
 namespace {
 
 std::atomic<int64_t> now_ms = 0;
-std::atomic<int> online = 1;
 std::atomic<int> meta_failures = 0;
 
 thread_local bool is_sender = false;
@@ -75,9 +75,6 @@ int64_t plat_now_ms() {
     if (is_sender) sent().settle();
     return now_ms;
 }
-int get_mqc_conn_stat() {
-    return online;
-}
 int http_meta_save(const cJSON* metas) {
     sent().add("meta " + json_text(JSON_PTR(cJSON_Duplicate(metas, true))));
     return meta_failures-- > 0 ? -1 : 0;
@@ -94,7 +91,6 @@ TEST(ReliHttp, RefusesBeforeItsInit) {
 }
 
 TEST(ReliHttp, DoesNotGrowWithoutEndWhileTheCloudIsAway) {
-    online = 0;
     ASSERT_EQ(gw_reli_http_report_init(), 0);
     const auto send = [](uint32_t) { return 0; };
     EXPECT_EQ(gw_reli_http_report_data(send, 1, 600'000), 0);
@@ -103,6 +99,7 @@ TEST(ReliHttp, DoesNotGrowWithoutEndWhileTheCloudIsAway) {
 }
 
 TEST(ReliHttp, RepeatsBehindTheOthersUntilTheTriesAreUsedUp) {
+    test_cloud().connected = true;
     ASSERT_EQ(gw_reli_http_report_init(), 0);
     ASSERT_EQ(gw_reli_http_report_data(
                   [](uint32_t attempt) {
@@ -132,17 +129,17 @@ TEST(ReliHttp, RepeatsBehindTheOthersUntilTheTriesAreUsedUp) {
 }
 
 TEST(ReliHttp, WaitsForTheSession) {
-    online = 0;
     ASSERT_EQ(gw_reli_http_report_init(), 0);
     ASSERT_EQ(gw_http_report_meta("a", R"({"a":1})"), 0);
     move_clock(100);
     EXPECT_EQ(sent().next(std::chrono::milliseconds(50)), "");
-    online = 1;
+    test_cloud().connected = true;
     move_clock(3'100);
     EXPECT_EQ(sent().next(std::chrono::minutes(1)), R"(meta {"metas":{"a":1,"w":1}})");
 }
 
 TEST(ReliHttp, GathersMetaTextsOfAllForms) {
+    test_cloud().connected = true;
     ASSERT_EQ(gw_reli_http_report_init(), 0);
     gw_meta_cap_set(1);
     ASSERT_EQ(gw_meta_cap_report(), 0);

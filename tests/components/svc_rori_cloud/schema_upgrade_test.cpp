@@ -15,9 +15,9 @@
 #include "runtime/event_bus.h"
 #include "runtime/workq.h"
 #include "storage/rori_ws_db.h"
-#include "svc_rori_cloud/cloud_api.h"
 #include "tests/temp_dir.h"
 #include "tests/test_clock.h"
+#include "tests/test_cloud.h"
 
 namespace {
 
@@ -72,6 +72,14 @@ class SchemaUpgrade : public testing::Test {
 protected:
     void SetUp() override {
         clock_stop();
+        test_cloud().connected = true;
+        test_cloud().usual_answer = [](const std::string& api,
+                                       const std::string& body) -> ANSWER_S {
+            const JSON_PTR asked(cJSON_Parse(body.c_str()));
+            const std::string node = json_string(asked.get(), "nodeId");
+            note(api + (node.empty() ? "" : ' ' + node));
+            return {newest.load()};
+        };
         ASSERT_EQ(ws_db_init(dir_.path()), 0);
         ASSERT_EQ(wd_gw_schema_write("s1", SCHEMA), 0);
         ASSERT_EQ(gw_cntl_update([](GW_CNTL_S& gw) {
@@ -175,16 +183,3 @@ TEST_F(SchemaUpgrade, KeepsTheGatewaysOwnSchema) {
 }
 
 }  // namespace
-
-int get_mqc_conn_stat() {
-    return 1;
-}
-int iot_httpc_common_post_simple(std::string_view api, std::string_view /*version*/,
-                                 std::string_view json, std::string_view /*extra*/,
-                                 JSON_PTR* result) {
-    const JSON_PTR body(cJSON_Parse(std::string(json).c_str()));
-    const char* node = cJSON_GetStringValue(cJSON_GetObjectItem(body.get(), "nodeId"));
-    note(std::string(api) + (node ? " " + std::string(node) : ""));
-    if (result) result->reset(cJSON_Parse(newest));
-    return 0;
-}

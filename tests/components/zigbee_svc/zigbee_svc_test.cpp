@@ -25,6 +25,7 @@
 #include "tal_zigbee_host_slabs/host_config.h"
 #include "tal_zigbee_host_slabs/rori_gw_host_init.h"
 #include "test_clock.h"
+#include "test_cloud.h"
 #include "zigbee_svc/device_layer.h"
 #include "zigbee_svc/locks/lock_timers.h"
 #include "zigbee_svc/master_only/rori_z3_force_param_set.h"
@@ -44,6 +45,7 @@ using TEXTS = std::vector<std::string>;
 
 constexpr int RATE = 500;  // nothing here times out
 constexpr uint32_t SLEEPY = 1 << 24;
+const ANSWER_S NONE = {"", OPRT_COM_ERROR};
 
 struct DEVICE_S {
     uint32_t uddd = 0;
@@ -57,7 +59,7 @@ struct WORLD_S {
     TEXTS notes;
     std::map<std::string, DEVICE_S, std::less<>> devices;
     std::map<std::string, MQC_REQUEST_CB, std::less<>> handlers;
-    std::map<std::string, std::string, std::less<>> cloud_answers, stored;
+    std::map<std::string, std::string, std::less<>> stored;
     std::optional<ZB_HOST_CFG_S> host;
     std::function<void(const std::string&)> on_note;
     bool port_taken = false;
@@ -113,7 +115,11 @@ int init(const char* json = R"({"dev_name":"/dev/ttyS1"})") {
 
 class ZigbeeSvc : public testing::Test {
 protected:
-    ZigbeeSvc() { clock_set_rate(RATE); }
+    ZigbeeSvc() {
+        clock_set_rate(RATE);
+        test_cloud().connected = true;
+        test_cloud().usual_answer = [](auto&&...) { return NONE; };
+    }
 };
 
 // --- the start
@@ -194,11 +200,10 @@ TEST_F(ZigbeeSvc, Resets) {
     World()->devices[id(1)] = {};
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
-        World()->cloud_answers = {
-            {"thing.device.transfer.gw.mac.get", std::string(R"({"mac":")") + c.mac + "\"}"}};
-        if (c.reason)
-            World()->cloud_answers["thing.device.reset.reason.get"] =
-                std::string(R"({"reason":)") + c.reason + '}';
+        cloud_answer("thing.device.transfer.gw.mac.get",
+                     {std::string(R"({"mac":")") + c.mac + "\"}"});
+        cloud_answer("thing.device.reset.reason.get",
+                     c.reason ? ANSWER_S{std::string(R"({"reason":)") + c.reason + '}'} : NONE);
         wd_common_write("zig_channel_key", {"\x14\0\0\0", 4});
         take_notes();
         gw_event_publish(GW_EVT_RESET_STAT, c.type);
@@ -570,9 +575,6 @@ int wd_common_delete(std::string_view key) {
 
 // --- the cloud
 
-int get_mqc_conn_stat() {
-    return 1;
-}
 int rori_iot_gw_cap_report() {
     return note("reported");
 }
@@ -590,11 +592,4 @@ int log_seq_add_str(std::string_view, uint8_t record, uint8_t, std::string_view 
 }
 int log_seq_add_str_flush(std::string_view, uint8_t record, uint8_t, std::string_view value) {
     return note(+record, value);
-}
-int rori_iot_httpc_gw_common_post(std::string_view api, std::string_view, std::string_view,
-                                  std::string_view, JSON_PTR* result) {
-    const World world;
-    const auto it = world->cloud_answers.find(api);
-    if (it == world->cloud_answers.end()) return -1;
-    return result->reset(cJSON_Parse(it->second.c_str())), 0;
 }
