@@ -5,7 +5,6 @@
 #include "gw_cntl/rori_iot_config.h"
 #include "panel_port/tkl_tar.h"
 #include "rori_z3/host_link.h"
-#include "runtime/tal_os.h"
 #include "temp_dir.h"
 #include "test_clock.h"
 
@@ -58,5 +57,3 @@ TEST(UserLog, PacksWithoutTouchingTheOriginals) {
 int rori_z3_host_counter_print() {
     return 0;
 }
-
-void tal_system_sleep(uint32_t) {}

@@ -17,7 +17,6 @@
 #include "rori_z3/report/dp_report.h"
 #include "runtime/bytes.h"
 #include "runtime/tal_log.h"
-#include "runtime/tal_os.h"
 #include "runtime/uni_time.h"
 #include "storage/rcd_db.h"
 #include "storage/rori_ws_db.h"
@@ -101,12 +100,6 @@ int group_call(const char* what, TEXT dev_id, TEXT group) {
 }
 
 }  // namespace
-
-// --- the clock
-
-void tal_system_sleep(uint32_t ms) {
-    clock_pass(ms);
-}
 
 // --- the cloud
 

@@ -7,7 +7,6 @@
 #include "platform/zigbee/ezsp.h"
 #include "runtime/bytes.h"
 #include "runtime/plat_clock.h"
-#include "runtime/tal_os.h"
 #include "runtime/uni_codec.h"
 #include "tal_zigbee_host_slabs/host_channel.h"
 #include "tal_zigbee_host_slabs/host_config.h"
@@ -21,11 +20,6 @@
 #include "tests/temp_dir.h"
 #include "tests/test_clock.h"
 #include "tools/radio/stand_in_radio.h"
-
-// Nobody else moves the clock while the host sleeps.
-void tal_system_sleep(uint32_t ms) {
-    clock_pass(ms);
-}
 
 // Asking the radio whether it is idle would keep the line busy for good.
 bool z3_slabs_NcpBusyGet() {

@@ -2,7 +2,6 @@
 
 #include "platform/zigbee/ezsp_commands.h"
 #include "runtime/plat_clock.h"
-#include "runtime/tal_os.h"
 #include "tal_zigbee_host_slabs/host_channel.h"
 #include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
 #include "tal_zigbee_host_slabs/loop/host_process.h"
@@ -35,10 +34,6 @@ const ZB_NETWORK_S& zb_network() {
 int rori_msg_send_now(const TY_Z3_MSG_S& msg) {
     paper.messages.push_back(msg);
     return paper.message_result;
-}
-
-void tal_system_sleep(uint32_t ms) {
-    clock_pass(ms);
 }
 
 PaperRadio::PaperRadio() {

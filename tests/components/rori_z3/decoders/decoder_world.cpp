@@ -16,7 +16,6 @@
 #include "rori_z3/network_state.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/tal_log.h"
-#include "runtime/tal_os.h"
 #include "runtime/uni_codec.h"
 #include "runtime/uni_text.h"
 #include "smart_frame/dp_report.h"
@@ -208,8 +207,6 @@ int host_channel_send(uint16_t, const TY_Z3_MSG_S& msg) {
     EXPECT_TRUE(host_decode(msg.payload, decoder_world.sent.emplace_back()));
     return 0;
 }
-
-void tal_system_sleep(uint32_t) {}
 
 DEV_IF_PTR rori_iot_get_dev_if(TEXT id) {
     const auto found = decoder_world.devices.find(id);

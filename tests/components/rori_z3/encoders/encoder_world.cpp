@@ -7,7 +7,6 @@
 #include "rori_z3/network_state.h"
 #include "rori_z3/report/dp_report.h"
 #include "runtime/tal_log.h"
-#include "runtime/tal_os.h"
 #include "runtime/uni_codec.h"
 #include "runtime/uni_text.h"
 #include "subdev/subdev_api.h"
@@ -100,8 +99,6 @@ int host_channel_send(uint16_t, const TY_Z3_MSG_S& msg) {
     EXPECT_TRUE(host_decode(msg.payload, world.frames.emplace_back()));
     return 0;
 }
-
-void tal_system_sleep(uint32_t) {}
 
 // --- the gateway
 
