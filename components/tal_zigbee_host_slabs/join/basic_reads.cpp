@@ -177,8 +177,8 @@ int dev_basic_attr_rsp_handle(const TY_APS_FRAME_S& frame) {
 
     const ZCL_RECORDS_S answer = zcl_attribute_records(frame.data, ZCL_READ_ATTRIBUTES_RESPONSE);
     for (const ZCL_ATTR_S& record : answer.records) take_record(dev, record);
-    // Some devices answer only the first attribute of a request.
-    if (dev.attrFlags == Z3_ATTR_MANU_NAME) dev.readOneByOne = true;
+    // Some devices answer only the first attributes of a request.
+    if ((dev.attrFlags & REQUIRED_FLAGS) != REQUIRED_FLAGS) dev.readOneByOne = true;
 
     if (dev.dev_status == Z3_DEV_READ_FFC0) {
         if (dev.attrFlags & Z3_ATTR_RORI_NAME) complete_basic(*entry);

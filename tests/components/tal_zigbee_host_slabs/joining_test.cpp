@@ -252,7 +252,8 @@ TEST_F(Joining, GetsTheRecordOfOddDevicesToo) {
     for (uint8_t number = 2; number <= 17; ++number)
         strip.endpoints.push_back({number, 0x0100, {6}});
     const std::string lamp = radio_.pair(rebranded), sockets = radio_.pair(strip),
-                      slow = radio_.pair("thermometer");
+                      slow = radio_.pair("thermometer"), curt = radio_.pair("light");
+    ASSERT_EQ(radio_.fault(R"({"device":")" + curt + R"(","answers_at_most":3})"), 0);
     radio_.on_frame(slow, [&](const RADIO_FRAME_S& frame) {
         if (frame.endpoint == 0 || frame.command() != 0 || frame.payload().size() <= 2)
             return false;
@@ -279,6 +280,8 @@ TEST_F(Joining, GetsTheRecordOfOddDevicesToo) {
     EXPECT_EQ(records(slow)[0].uddd & 0x01FFFF, 0x0101U);
     EXPECT_THAT(bindings(slow), ElementsAre(0x10000, 0x10001, 0x10402, 0x10405));
     EXPECT_EQ(radio_.get(slow, {0, 0xFFDE}), RADIO_BYTES{0}) << "a sleeper keeps its power";
+
+    EXPECT_THAT(records(curt), SizeIs(1)) << "it answers the first three attributes";
 }
 
 TEST_F(Joining, TakesAWholeRoomAtOnceWhoeverIsMute) {
