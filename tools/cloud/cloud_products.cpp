@@ -13,6 +13,7 @@ constexpr char PER_MILLE[] = R"({"type":"value","min":0,"max":1000,"scale":0})";
 constexpr char TEXT[] = R"({"type":"string","maxlen":255})";
 constexpr char LIGHT_MODE[] = R"({"type":"enum","range":["white","colour","scene","music"]})";
 constexpr char CURTAIN_CONTROL[] = R"({"type":"enum","range":["open","stop","close"]})";
+constexpr char PUSH[] = R"({"type":"enum","range":["press"]})";
 constexpr char PRESS[] = R"({"type":"enum","range":["single_click","double_click","long_press"]})";
 constexpr char COUNT[] = R"({"type":"value","min":0,"max":1000000,"scale":0})";
 constexpr const char* RAW = nullptr;
@@ -66,8 +67,8 @@ constexpr DP_S DPS[] = {
     {"hometemp00000001", 2, "humidity", "ro", R"({"type":"value","min":0,"max":1000,"scale":1})"},
     {"hometemp00000001", 4, "battery", "ro", BATTERY},
 
-    {"rocker01", 32, "off", "ro", R"({"type":"enum","range":["press"]})"},
-    {"rocker01", 33, "on", "ro", R"({"type":"enum","range":["press"]})"},
+    {"rocker01", 32, "off", "ro", PUSH},
+    {"rocker01", 33, "on", "ro", PUSH},
 
     // What a gateway calls any maker's colour lamp.
     {"oe0cpnjg", 1, "switch", "rw", BOOL},
@@ -204,8 +205,10 @@ static_assert(std::ranges::all_of(DPS, has_screen),
 std::string entry(const DP_S& dp) {
     const std::string type =
         dp.property ? std::string(R"("obj","property":)") + dp.property : R"("raw")";
+    // Each press counts, also when it is the same as the one before.
+    const bool is_press = dp.property == PUSH || dp.property == PRESS;
     return R"({"id":)" + std::to_string(dp.id) + R"(,"code":")" + dp.code + R"(","mode":")" +
-           dp.mode + R"(","type":)" + type + '}';
+           dp.mode + R"(","type":)" + type + (is_press ? R"(,"trigger":"direct"})" : "}");
 }
 
 }  // namespace

@@ -88,6 +88,7 @@ CLOUD_DP_S read_entry(const cJSON* entry) {
     dp.type = json_string(entry, "type");
     if (dp.type.empty() || dp.type == "obj") dp.type = json_string(property, "type");
     dp.read_only = json_string(entry, "mode") == "ro";
+    dp.is_event = json_string(entry, "trigger") == "direct";
     dp.least = number("min");
     dp.most = number(dp.type == "value" ? "max" : "maxlen");
     if (dp.type == "bitmap") dp.most = (int64_t{1} << std::clamp<int64_t>(dp.most, 0, 32)) - 1;

@@ -9,6 +9,7 @@
 struct CLOUD_DP_S {
     std::string type;  // "bool", "value", "enum", "string", "bitmap", "raw", ...
     bool read_only = false;
+    bool is_event = false;           // each report counts, also of the same value
     int64_t least = 0;               // of a value or a bitmap
     int64_t most = 0;                // ... or of the length of a string
     std::vector<std::string> names;  // of an enum

@@ -79,8 +79,9 @@ private:
         const TYPED_DP_S value = command_dp_value(home_, dir_, device, dp, next("VALUE"));
         if (oper != "==" && !cJSON_IsNumber(json_parse_whole(value.value).get()))
             command_mistake("only numbers go with " + oper);
-        return R"({"condType":1,"entityType":1,)" + entity(device) +
-               R"(,"trigger":0,"expr":[["$dp)" + dp + "\",\"" + oper + "\"," + value.value + "]]}";
+        return R"({"condType":1,"entityType":1,)" + entity(device) + R"(,"trigger":)" +
+               (value.type.is_event ? '1' : '0') + R"(,"expr":[["$dp)" + dp + "\",\"" + oper +
+               "\"," + value.value + "]]}";
     }
 
     std::string action() {
