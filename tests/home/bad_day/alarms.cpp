@@ -60,7 +60,8 @@ void Alarms::expect_alarm_in_trouble() {
         due_ = count_sounds();
     }
     broken_in_.reset();
-    move(day_.alarm_door, false);
+    ASSERT_NO_FATAL_FAILURE(move(day_.alarm_door, false));
+    be_in_mode("1");  // whoever has armed meanwhile has left the door out
 }
 
 void Alarms::expect_to_guard() {
@@ -155,12 +156,12 @@ void Alarms::arm_with_the_door_in_the_hand() {
     mode_ = "1";
     ASSERT_NO_FATAL_FAILURE(move(day_.alarm_door, false));
     // On a busy machine the time may be over before the door is known to be shut.
-    const bool was_shut_in_time = state().countdown_s > 0;
+    if (state().countdown_s == 0) return;
     ASSERT_TRUE(eventually([&] {
-        const STATE_S now = state();
-        return now.mode == "1" && now.countdown_s == 0;
+        const JSON_PTR report = day_.home.cloud.wait_message("gw", CLOUD_SECURITY_REPORT, 500);
+        return json_string(cJSON_GetObjectItem(report.get(), "data"), "stage") == "done";
     }));
-    if (was_shut_in_time) expect_alarm();
+    expect_alarm();
 }
 
 // What is open then is left out, also when it says so once more.

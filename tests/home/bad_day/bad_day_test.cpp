@@ -89,6 +89,8 @@ protected:
     };
 
     void SetUp() override {
+        // With an arena for each thread, what a program holds depends on who came first.
+        setenv("MALLOC_ARENA_MAX", "1", 1);
         const int rate = is_sanitized() ? CLOCK_FAST / 2 : CLOCK_FAST;
         ASSERT_TRUE(mount_small_disks() && open(rate, {}, HOME_BRIDGED));
         day_.dice.seed(std::stoul(setting("BAD_DAY_SEED", "1")));

@@ -40,7 +40,9 @@ struct DAY_S {
     StandInWifiDevice* old_lamp = nullptr;  // ... 3.3
 
     // What is there once. Each is an id.
-    std::string siren, rocker;
+    std::string siren;
+    std::string rocker, rocker_light;
+    size_t rocker_presses = 0;
     std::string blaster, air_conditioner;  // at the kitchen's panel, which has a radio too
     std::string alarm_door, window;        // that only the alarm watches
     FAR_HOME_S far;

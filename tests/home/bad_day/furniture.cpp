@@ -50,6 +50,16 @@ bool add_far_home(DAY_S& day) {
     return day.home.cloud.send("second", 200, R"({"type":0,"time":0})") == 0;
 }
 
+bool add_rocker(DAY_S& day) {
+    day.rocker = day.large.others["rocker"][0];
+    day.rocker_light = day.large.scenes.begin()->second;
+    const auto add = [&](const std::string& id, const std::string& dp, const std::string& value) {
+        return home_says(day.home, "rule add " + id + " when " + day.rocker + ' ' + dp +
+                                       " == press then " + day.rocker_light + " 1 " + value);
+    };
+    return add("lower", "32", "false") && add("upper", "33", "true");
+}
+
 bool add_machines(DAY_S& day) {
     Home& home = day.home;
     day.panel = home.add_panel();
@@ -81,7 +91,6 @@ bool furnish(DAY_S& day, const std::string& config, const std::string& gateway_p
     LARGE_HOME_S& large = day.large;
     if (!furnish_small_home(home, large) || !furnish_large_home(home, large)) return false;
     day.siren = large.others["siren"][0];
-    day.rocker = large.others["rocker"][0];
     day.alarm_door = large.others["door"][0];
     day.window = large.others["door"][1];
     // So that those who join find the delays in the cloud. Later only "gw" is told them.
@@ -96,5 +105,5 @@ bool furnish(DAY_S& day, const std::string& config, const std::string& gateway_p
            home.configure(config, kitchen.path(PANEL_CONFIG)) &&
            day.second->program.start({gateway_path}) && day.panel->program.start({panel_path}) &&
            day.kitchen->start() && home.join(*day.second) && home.join(*day.panel) &&
-           home.join(kitchen) && add_far_home(day) && add_air_conditioner(day);
+           home.join(kitchen) && add_far_home(day) && add_air_conditioner(day) && add_rocker(day);
 }

@@ -22,14 +22,14 @@ constexpr HABIT_S HABITS[] = {
     {"step_ms", MOVERS, 100, 800},
     {"counts_anew", SENSORS},
     {"unbound", "colour relay"},
-    {"insists", "relay"},
     {"own_code", LAMPS, 0x1201, 0x12FF},
     {"again", SENSORS, 1, 3},
     {"answers_at_most", LAMPS, 1, 3},
     {"answers_apart", LAMPS},
-    {"insists", LAMPS},
+    // Not the most frequent kind: a gateway that is starved must not drown in repetitions.
+    {"insists", "switch plug relay"},
     {"insists", SENSORS},
-    {"twice", LAMPS},
+    {"twice", "light siren"},
     {"twice", SENSORS},
     {"fetch_ms", LOCKS, 20'000, 250'000},
 };

@@ -66,6 +66,13 @@ WISH_S by_scene(DAY_S& day) {
     return wish;
 }
 
+// Its two sides take turns, the lower one first.
+WISH_S by_rocker(DAY_S& day) {
+    day.journal.add("press " + day.rocker);
+    (void)day.home.radio.press(day.rocker);
+    return {{day.rocker_light}, ++day.rocker_presses % 2 == 0};
+}
+
 // Also what hangs on the other gateway.
 WISH_S at_the_panel(DAY_S& day) {
     const std::string& near = day.one_of(day.large.scenes).second;
@@ -92,6 +99,7 @@ constexpr ROAD_S ROADS[] = {
     {"by a group", by_group},
     {"by a rule", by_rule},
     {"by a scene", by_scene},
+    {"by the switch without a battery", by_rocker},
     {"at the kitchen's panel", at_the_panel},
     {"at the Wi-Fi lamp", at_the_lamp},
 };
