@@ -8,7 +8,7 @@
 #include <string_view>
 
 #include "home_control/home_dp.h"
-#include "svc_ctrl_center/api/views.h"
+#include "svc_ctrl_center/mirror/views.h"
 
 // Its code in a user's terms; valid as long as `std_dp`.
 std::string_view home_ctrl_shown_code(std::string_view category,

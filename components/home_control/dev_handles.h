@@ -19,8 +19,8 @@
 #include <vector>
 
 #include "home_control/home_dp.h"
-#include "svc_ctrl_center/api/views.h"
 #include "svc_ctrl_center/ctrl_events.h"
+#include "svc_ctrl_center/mirror/views.h"
 
 constexpr int OPRT_HOME_CTRL_NOT_INITED = -23;
 constexpr int OPRT_HOME_CTRL_EMPTY_LIST = -952;

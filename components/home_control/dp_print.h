@@ -4,7 +4,7 @@
 #include <string>
 
 #include "home_control/home_dp.h"
-#include "svc_ctrl_center/api/views.h"
+#include "svc_ctrl_center/mirror/views.h"
 
 void rori_home_ctrl_dev_print_dp(const RORI_HOME_CTRL_DP_S& dp);
 void rori_home_ctrl_dev_print_custom_dp(const RORI_HOME_CTRL_CUSTOM_DP_S& dp);

@@ -12,10 +12,10 @@
 #include "panel_svc/rori_base_event.h"
 #include "runtime/log_call.h"
 #include "runtime/steps.h"
+#include "svc_ctrl_center/api/sensor_log.h"
 #include "svc_ctrl_center/ctrl_center.h"
 #include "svc_ctrl_center/ctrl_events.h"
-#include "svc_ctrl_center/dp_strategy.h"
-#include "svc_ctrl_center/sensor_log.h"
+#include "svc_ctrl_center/mirror/dp_strategy.h"
 #include "wifi_provisioning/svc_netcfg_qrcode.h"
 
 namespace {

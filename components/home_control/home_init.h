@@ -6,7 +6,7 @@
 #include <string>
 
 #include "panel_services/clock.h"
-#include "svc_ctrl_center/ability.h"
+#include "svc_ctrl_center/cloud/ability.h"
 
 struct RORI_HOME_CTRL_CFG_S {
     std::string db_path;  // of the mirror's files and of the images

@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-#include "svc_ctrl_center/api/views.h"
+#include "svc_ctrl_center/mirror/views.h"
 
 constexpr int OPRT_LIGHT_NO_SCENE = -22;
 

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "infrared/ir_library.h"
+#include "svc_ctrl_center/mirror/views.h"
 #include "svc_ctrl_center/needs.h"
 
 // Notes at the device that its library is there, and tells "cc_ir_code_get". -1: no device.

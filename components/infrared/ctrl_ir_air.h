@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "infrared/air_keys.h"
+#include "svc_ctrl_center/mirror/views.h"
 #include "svc_ctrl_center/needs.h"
 
 int rori_ctrl_ir_air_init();

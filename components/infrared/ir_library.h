@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "infrared/library_record.h"
+#include "svc_ctrl_center/mirror/views.h"
 #include "svc_ctrl_center/needs.h"
 
 // -2: more than 160 characters; an empty path is none. 0 also the second time.

@@ -7,9 +7,9 @@
 #include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
-#include "svc_ctrl_center/api/views.h"
 #include "svc_ctrl_center/members.h"
 #include "svc_ctrl_center/mirror/products.h"
+#include "svc_ctrl_center/mirror/views.h"
 #include "svc_ctrl_center/traffic/lan.h"
 #include "svc_ctrl_center/traffic/send.h"
 

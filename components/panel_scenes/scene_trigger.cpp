@@ -7,7 +7,7 @@
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_text.h"
-#include "svc_ctrl_center/api/views.h"
+#include "svc_ctrl_center/mirror/views.h"
 #include "svc_rori_cloud/cloud_api.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #include "runtime/steps.h"
 #include "subdev/subdev_api.h"
 #include "subdev/subdev_core.h"
-#include "svc_ctrl_center/ability.h"
+#include "svc_ctrl_center/cloud/ability.h"
 #include "svc_ctrl_center/cloud/dev_messages.h"
 #include "svc_ctrl_center/cloud/mesh.h"
 #include "svc_ctrl_center/cloud/notices.h"

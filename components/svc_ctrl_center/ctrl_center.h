@@ -1,9 +1,9 @@
 // The control center: the panel's mirror of the home, and its way to all devices.
 //
-//   mirror/    devices, rooms, products and schemas, in memory and on disk
+//   mirror/    devices, rooms, products and schemas, in memory and on disk; views of a device
 //   cloud/     what fills the mirror and keeps it current
 //   traffic/   reports in, commands out, and who is online
-//   api/       views, lists and sends for the layers above
+//   api/       lists, sensors and sends for the layers above
 //
 // ctrl_events.h has what it tells, lanes.h its threads.
 #pragma once

@@ -7,7 +7,6 @@
 #include "runtime/json_shown.h"
 #include "runtime/number_text.h"
 #include "runtime/tal_log.h"
-#include "svc_ctrl_center/mirror/devices.h"
 
 std::optional<int32_t> ctrl_integer(const cJSON* item) {
     if (!cJSON_IsNumber(item) || item->valuedouble != item->valueint) return {};

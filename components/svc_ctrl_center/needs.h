@@ -9,8 +9,12 @@
 #include <string_view>
 #include <vector>
 
-#include "svc_ctrl_center/api/views.h"
-#include "svc_ctrl_center/mirror/devices.h"
+#include "svc_ctrl_center/std_dp.h"
+
+struct RORI_DEV_DATA_S;  // mirror/devices.h
+struct TY_CTRL_IR_S;
+struct TY_CTRL_CENTER_DEV_S;  // mirror/views.h
+struct RORI_DP_NAME_S;
 
 int rori_ctrl_ir_init(std::string_view db_path);  // after the mirror is loaded
 

@@ -4,11 +4,12 @@
 
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
+#include "svc_ctrl_center/api/sensor_log.h"
 #include "svc_ctrl_center/cloud/sync.h"
+#include "svc_ctrl_center/members.h"
+#include "svc_ctrl_center/mirror/products.h"
 #include "svc_ctrl_center/mirror/rooms.h"
-#include "svc_ctrl_center/mirror/std_value.h"
 #include "svc_ctrl_center/needs.h"
-#include "svc_ctrl_center/sensor_log.h"
 
 namespace {
 
@@ -53,23 +54,6 @@ std::optional<RORI_DEV_BRIEF_INFO_S> __fill_dev_brief_info(const RORI_DEV_DATA_S
     for (const auto& [flag, is_set] : flags)
         if (is_set) info.flags |= flag;
     return info;
-}
-
-int shortcut_of(const RORI_DEV_DATA_S& dev, RORI_SHORTCUT_INFO_S& info) {
-    std::optional<bool> state;
-    if (dev.ir_ctrl.is_ir) {
-        if (!dev.ir_ctrl.has_shortcut) return OPRT_NOT_FOUND;
-        state = dev.is_ir_air() && rori_ctrl_ir_air_get_power(dev);
-    } else if (const RORI_CTRL_PROD_PTR prod = rori_ctrl_get_prod_unlock(dev.pid)) {
-        if (prod->switch_dp.empty()) return OPRT_NOT_FOUND;
-        state = __get_dev_switch_stat(*prod, dev);
-    }
-    if (!state) {
-        PR_DEBUG("id:%s not find switch dps", dev.dev_if.id.c_str());
-        return OPRT_COM_ERROR;
-    }
-    info = {dev.dev_if.id, *state, uint32_t(dev.sc_cnt)};
-    return OPRT_OK;
 }
 
 RORI_ROOM_INFO_S info_of(const TY_CTRL_ROOM_S& room) {
@@ -138,7 +122,7 @@ int rori_get_shortcut_switch_list(std::vector<RORI_SHORTCUT_INFO_S>& list) {
     std::vector<RORI_SHORTCUT_INFO_S> shown;
     for (const RORI_DEV_PTR& dev : rori_ctrl_get_devs()) {
         RORI_SHORTCUT_INFO_S info;
-        if (dev->show_stat == TY_CTRL_SHOW_SHOWN && shortcut_of(*dev, info) == OPRT_OK)
+        if (dev->show_stat == TY_CTRL_SHOW_SHOWN && ctrl_shortcut_of(*dev, info) == OPRT_OK)
             shown.push_back(std::move(info));
     }
     if (shown.empty()) {
@@ -148,14 +132,6 @@ int rori_get_shortcut_switch_list(std::vector<RORI_SHORTCUT_INFO_S>& list) {
     PR_DEBUG("rori_get_shortcut_switch_list success, cnt is %zu", shown.size());
     list = std::move(shown);
     return OPRT_OK;
-}
-
-int rori_get_dev_shortcut_info(std::string_view id, RORI_SHORTCUT_INFO_S& info) {
-    if (id.empty()) return OPRT_INVALID_PARM;
-    const RORI_DEV_PTR dev = rori_ctrl_get_dev_unlock(id);
-    const int ret = dev ? shortcut_of(*dev, info) : OPRT_COM_ERROR;
-    if (ret == OPRT_NOT_FOUND) PR_DEBUG("not find shortcut switch");
-    return ret;
 }
 
 int rori_get_room_info_list(std::vector<RORI_ROOM_INFO_S>& list) {

@@ -11,6 +11,8 @@
 #include <string_view>
 #include <vector>
 
+#include "svc_ctrl_center/mirror/views.h"
+
 // --- devices
 
 enum RORI_DEV_FLAG_E : uint32_t {
@@ -37,15 +39,7 @@ int rori_get_dev_brief_info_list(std::vector<RORI_DEV_BRIEF_INFO_S>& list);
 // Shown or not. None without the device or its product's configuration.
 std::optional<RORI_DEV_BRIEF_INFO_S> rori_get_dev_brief_info(std::string_view id);
 
-struct RORI_SHORTCUT_INFO_S {
-    std::string dev_id;
-    bool state = false;  // one of its switches is on
-    uint32_t sc_cnt = 0;
-};
-
 int rori_get_shortcut_switch_list(std::vector<RORI_SHORTCUT_INFO_S>& list);  // shown ones, or -6
-// -6: it has no shortcut; -1: the device, its product or all its switches are missing.
-int rori_get_dev_shortcut_info(std::string_view id, RORI_SHORTCUT_INFO_S& info);
 
 // --- rooms
 

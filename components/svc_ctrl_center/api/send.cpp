@@ -4,6 +4,7 @@
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
 #include "svc_ctrl_center/members.h"
+#include "svc_ctrl_center/mirror/devices.h"
 #include "svc_ctrl_center/mirror/std_value.h"
 #include "svc_ctrl_center/needs.h"
 #include "svc_ctrl_center/traffic/compose.h"

@@ -12,6 +12,7 @@
 #include "svc_ctrl_center/cloud/topics.h"
 #include "svc_ctrl_center/ctrl_events.h"
 #include "svc_ctrl_center/members.h"
+#include "svc_ctrl_center/mirror/devices.h"
 #include "svc_ctrl_center/needs.h"
 #include "svc_ctrl_center/traffic/dev_update.h"
 #include "svc_ctrl_center/traffic/online.h"

@@ -11,6 +11,7 @@
 #include "svc_ctrl_center/cloud/sync.h"
 #include "svc_ctrl_center/lanes.h"
 #include "svc_ctrl_center/members.h"
+#include "svc_ctrl_center/mirror/devices.h"
 #include "svc_ctrl_center/needs.h"
 #include "svc_ctrl_center/traffic/local.h"
 

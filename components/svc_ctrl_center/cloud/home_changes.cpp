@@ -2,13 +2,13 @@
 
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
-#include "svc_ctrl_center/api/views.h"
 #include "svc_ctrl_center/cloud/display.h"
 #include "svc_ctrl_center/cloud/fetch.h"
 #include "svc_ctrl_center/cloud/fetch_rooms.h"
 #include "svc_ctrl_center/cloud/sync.h"
 #include "svc_ctrl_center/mirror/icons.h"
 #include "svc_ctrl_center/mirror/rooms.h"
+#include "svc_ctrl_center/mirror/views.h"
 #include "svc_ctrl_center/traffic/local.h"
 #include "svc_ctrl_center/traffic/online.h"
 

@@ -7,7 +7,7 @@
 #include "runtime/log_call.h"
 #include "runtime/steps.h"
 #include "runtime/uni_text.h"
-#include "svc_ctrl_center/ability.h"
+#include "svc_ctrl_center/cloud/ability.h"
 #include "svc_ctrl_center/cloud/home_changes.h"
 #include "svc_ctrl_center/cloud/sync.h"
 #include "svc_ctrl_center/cloud/topics.h"

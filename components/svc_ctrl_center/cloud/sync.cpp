@@ -8,8 +8,7 @@
 #include "runtime/log_call.h"
 #include "runtime/queue_timer.h"
 #include "runtime/steps.h"
-#include "svc_ctrl_center/ability.h"
-#include "svc_ctrl_center/api/lists.h"
+#include "svc_ctrl_center/cloud/ability.h"
 #include "svc_ctrl_center/cloud/display.h"
 #include "svc_ctrl_center/cloud/fetch.h"
 #include "svc_ctrl_center/cloud/fetch_products.h"
@@ -18,6 +17,7 @@
 #include "svc_ctrl_center/lanes.h"
 #include "svc_ctrl_center/mirror/icons.h"
 #include "svc_ctrl_center/mirror/store.h"
+#include "svc_ctrl_center/mirror/views.h"
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include "runtime/tal_log.h"
 #include "svc_ctrl_center/cloud/dev_messages.h"
 #include "svc_ctrl_center/cloud/mesh.h"
+#include "svc_ctrl_center/members.h"
 #include "svc_ctrl_center/mirror/devices.h"
 #include "svc_rori_cloud/mqc_app.h"
 

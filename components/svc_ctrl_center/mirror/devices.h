@@ -16,8 +16,7 @@
 
 #include "svc_ctrl_center/std_dp.h"
 
-// What is longer is not taken; only names are cut.
-constexpr size_t TY_CTRL_NAME_LEN = 64;
+// What is longer is not taken; only names are cut (TY_CTRL_NAME_LEN).
 constexpr size_t TY_CTRL_NODE_ID_LEN = 53;
 constexpr size_t TY_CTRL_PID_LEN = 16;
 constexpr size_t TY_CTRL_CATEGORY_LEN = 16;
@@ -26,8 +25,7 @@ constexpr size_t TY_CTRL_VERSION_LEN = 10;
 constexpr size_t TY_CTRL_MAC_LEN = 25;
 constexpr size_t TY_CTRL_ICON_PATH_LEN = 125;
 
-constexpr std::string_view TY_CTRL_GROUP_PREFIX = "$G_";  // and its number: a group's id
-constexpr std::string_view TY_CTRL_IR_AIR = "kt";         // the IR category of air conditioners
+constexpr std::string_view TY_CTRL_IR_AIR = "kt";  // the IR category of air conditioners
 
 constexpr int32_t TY_CTRL_DEV_TYPE_DEV = 0;
 constexpr int32_t TY_CTRL_DEV_TYPE_GROUP = 1;

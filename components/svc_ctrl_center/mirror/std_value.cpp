@@ -1,7 +1,7 @@
 #include "svc_ctrl_center/mirror/std_value.h"
 
 #include "runtime/tal_log.h"
-#include "svc_ctrl_center/dp_strategy.h"
+#include "svc_ctrl_center/mirror/dp_strategy.h"
 
 int ctrl_std_value(const RORI_CTRL_PROD_STD_S& prod, const RORI_CTRL_STD_DP_CFG_S& entry,
                    const RORI_DEV_DATA_S& dev, const TY_CTRL_DEV_DP_S& dp,

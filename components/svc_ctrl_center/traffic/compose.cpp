@@ -5,8 +5,8 @@
 #include "runtime/json_shown.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
-#include "svc_ctrl_center/dp_strategy.h"
 #include "svc_ctrl_center/members.h"
+#include "svc_ctrl_center/mirror/dp_strategy.h"
 
 namespace {
 

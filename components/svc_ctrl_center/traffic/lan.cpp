@@ -6,10 +6,10 @@
 #include "runtime/json_shown.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
-#include "svc_ctrl_center/api/views.h"
 #include "svc_ctrl_center/ctrl_events.h"
 #include "svc_ctrl_center/lanes.h"
 #include "svc_ctrl_center/members.h"
+#include "svc_ctrl_center/mirror/views.h"
 #include "svc_ctrl_center/traffic/receive.h"
 
 namespace {

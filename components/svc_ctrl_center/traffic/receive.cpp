@@ -12,6 +12,7 @@
 #include "svc_ctrl_center/ctrl_events.h"
 #include "svc_ctrl_center/lanes.h"
 #include "svc_ctrl_center/members.h"
+#include "svc_ctrl_center/mirror/devices.h"
 #include "svc_ctrl_center/mirror/schemas.h"
 #include "svc_ctrl_center/mirror/std_value.h"
 #include "svc_ctrl_center/needs.h"

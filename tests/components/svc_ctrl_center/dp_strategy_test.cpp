@@ -1,5 +1,5 @@
 // Strategies and the texts of lamps, as tables.
-#include "svc_ctrl_center/dp_strategy.h"
+#include "svc_ctrl_center/mirror/dp_strategy.h"
 
 #include <gtest/gtest.h>
 

@@ -10,7 +10,7 @@
 #include "storage/rcd_db.h"
 #include "svc_ctrl_center/api/lists.h"
 #include "svc_ctrl_center/api/send.h"
-#include "svc_ctrl_center/api/views.h"
+#include "svc_ctrl_center/mirror/views.h"
 #include "temp_dir.h"
 #include "test_clock.h"
 

@@ -1,5 +1,5 @@
 // The sensor log over the real mirror, with the test as the cloud.
-#include "svc_ctrl_center/sensor_log.h"
+#include "svc_ctrl_center/api/sensor_log.h"
 
 #include <gmock/gmock.h>
 

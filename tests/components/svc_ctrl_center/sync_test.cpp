@@ -6,7 +6,7 @@
 #include "components/svc_ctrl_center/mirror_fixture.h"
 #include "one_life.h"
 #include "runtime/event_bus.h"
-#include "svc_ctrl_center/ability.h"
+#include "svc_ctrl_center/cloud/ability.h"
 #include "svc_ctrl_center/cloud/topics.h"
 #include "svc_ctrl_center/members.h"
 #include "svc_ctrl_center/mirror/device_record.h"

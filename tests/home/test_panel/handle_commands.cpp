@@ -4,7 +4,7 @@
 #include <cstdio>
 
 #include "home_control/dev_dp.h"
-#include "svc_ctrl_center/sensor_log.h"
+#include "svc_ctrl_center/api/sensor_log.h"
 #include "tests/home/test_panel/panel.h"
 
 namespace {

@@ -5,8 +5,8 @@
 #include "runtime/uni_text.h"
 #include "svc_ctrl_center/api/lists.h"
 #include "svc_ctrl_center/api/send.h"
-#include "svc_ctrl_center/api/views.h"
 #include "svc_ctrl_center/ctrl_events.h"
+#include "svc_ctrl_center/mirror/views.h"
 #include "tests/home/test_panel/panel.h"
 #include "tests/home/test_panel/report_count.h"
 

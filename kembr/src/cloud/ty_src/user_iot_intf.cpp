@@ -20,7 +20,7 @@
 #include "runtime/steps.h"
 #include "runtime/tal_file.h"
 #include "runtime/tkl_wired.h"
-#include "svc_ctrl_center/ability.h"
+#include "svc_ctrl_center/cloud/ability.h"
 #include "svc_devos/rori_devos_settings.h"
 #include "svc_gw_base/protocol_mgr.h"
 

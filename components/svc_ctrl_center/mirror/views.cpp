@@ -1,4 +1,4 @@
-#include "svc_ctrl_center/api/views.h"
+#include "svc_ctrl_center/mirror/views.h"
 
 #include <algorithm>
 
@@ -122,6 +122,31 @@ int rori_ctrl_get_prod_std_dps(std::string_view pid, const cJSON* dps,
         }
     }
     return OPRT_OK;
+}
+
+int ctrl_shortcut_of(const RORI_DEV_DATA_S& dev, RORI_SHORTCUT_INFO_S& info) {
+    std::optional<bool> state;
+    if (dev.ir_ctrl.is_ir) {
+        if (!dev.ir_ctrl.has_shortcut) return OPRT_NOT_FOUND;
+        state = dev.is_ir_air() && rori_ctrl_ir_air_get_power(dev);
+    } else if (const RORI_CTRL_PROD_PTR prod = rori_ctrl_get_prod_unlock(dev.pid)) {
+        if (prod->switch_dp.empty()) return OPRT_NOT_FOUND;
+        state = __get_dev_switch_stat(*prod, dev);
+    }
+    if (!state) {
+        PR_DEBUG("id:%s not find switch dps", dev.dev_if.id.c_str());
+        return OPRT_COM_ERROR;
+    }
+    info = {dev.dev_if.id, *state, uint32_t(dev.sc_cnt)};
+    return OPRT_OK;
+}
+
+int rori_get_dev_shortcut_info(std::string_view id, RORI_SHORTCUT_INFO_S& info) {
+    if (id.empty()) return OPRT_INVALID_PARM;
+    const RORI_DEV_PTR dev = rori_ctrl_get_dev_unlock(id);
+    const int ret = dev ? ctrl_shortcut_of(*dev, info) : OPRT_COM_ERROR;
+    if (ret == OPRT_NOT_FOUND) PR_DEBUG("not find shortcut switch");
+    return ret;
 }
 
 std::optional<TY_CTRL_CENTER_CUSTOM_DEV_S> rori_ctrl_center_get_dev_custom(std::string_view id) {

@@ -55,6 +55,16 @@ int rori_get_dev_dp_name_list(std::string_view id, std::vector<RORI_DP_NAME_S>& 
 int rori_ctrl_get_prod_std_dps(std::string_view pid, const cJSON* dps,
                                std::vector<TY_CTRL_STD_DP_S>& out);
 
+struct RORI_SHORTCUT_INFO_S {
+    std::string dev_id;
+    bool state = false;  // one of its switches is on
+    uint32_t sc_cnt = 0;
+};
+
+// -6: it has no shortcut; -1: the device, its product or all its switches are missing.
+int rori_get_dev_shortcut_info(std::string_view id, RORI_SHORTCUT_INFO_S& info);
+int ctrl_shortcut_of(const RORI_DEV_DATA_S& dev, RORI_SHORTCUT_INFO_S& info);  // the same
+
 // --- in its own terms
 
 struct RORI_HOME_CTRL_CUSTOM_DP_S {

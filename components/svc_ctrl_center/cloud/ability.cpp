@@ -1,4 +1,4 @@
-#include "svc_ctrl_center/ability.h"
+#include "svc_ctrl_center/cloud/ability.h"
 
 #include <algorithm>
 #include <mutex>

@@ -1,4 +1,4 @@
-#include "svc_ctrl_center/colour_text.h"
+#include "svc_ctrl_center/mirror/colour_text.h"
 
 #include <algorithm>
 #include <numeric>

@@ -1,4 +1,4 @@
-#include "svc_ctrl_center/dp_strategy.h"
+#include "svc_ctrl_center/mirror/dp_strategy.h"
 
 #include <algorithm>
 #include <array>
@@ -8,8 +8,8 @@
 
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
-#include "svc_ctrl_center/colour_text.h"
 #include "svc_ctrl_center/members.h"
+#include "svc_ctrl_center/mirror/colour_text.h"
 
 namespace {
 

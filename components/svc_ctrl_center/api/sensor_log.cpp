@@ -1,4 +1,4 @@
-#include "svc_ctrl_center/sensor_log.h"
+#include "svc_ctrl_center/api/sensor_log.h"
 
 #include <algorithm>
 #include <charconv>
