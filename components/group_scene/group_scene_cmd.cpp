@@ -18,7 +18,7 @@
 #include "runtime/plat_clock.h"
 #include "runtime/uni_text.h"
 #include "smart_frame/dp_command.h"
-#include "subdev/gw_subdev.h"
+#include "subdev/subdev_base.h"
 #include "svc_rori_cloud/mqc_app.h"
 
 namespace {

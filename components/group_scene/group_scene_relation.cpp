@@ -14,7 +14,7 @@
 #include "runtime/plat_clock.h"
 #include "runtime/sw_timer.h"
 #include "runtime/uni_random.h"
-#include "subdev/gw_subdev.h"
+#include "subdev/subdev_base.h"
 #include "svc_gw_base/needs.h"
 #include "svc_gw_base/rori_iot_api.h"
 

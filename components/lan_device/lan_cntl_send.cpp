@@ -10,7 +10,7 @@
 #include "runtime/listeners.h"
 #include "runtime/uni_text.h"
 #include "scene_linkage/run/rule_manager.h"
-#include "subdev/gw_subdev.h"
+#include "subdev/subdev_base.h"
 #include "svc_rori_lan_pro_client/lpc_commands.h"
 
 namespace {

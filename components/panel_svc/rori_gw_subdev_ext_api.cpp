@@ -3,9 +3,9 @@
 #include <string>
 
 #include "runtime/tal_log.h"
+#include "subdev/gw_subdev.h"
 #include "subdev/heartbeat/hb_settings.h"
 #include "subdev/subdev_api.h"
-#include "subdev/subdev_generic.h"
 
 int rori_gw_subdev_ext_init() {
     return ty_gw_subdev_init();

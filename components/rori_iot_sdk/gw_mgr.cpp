@@ -33,6 +33,7 @@
 #include "storage/gw_kv_db.h"
 #include "storage/rori_ws_db.h"
 #include "subdev/gw_subdev.h"
+#include "subdev/subdev_base.h"
 #include "svc_devos/rori_devos_reset.h"
 #include "svc_devos/rori_svc_devos.h"
 #include "svc_gw_base/gw_info_report.h"

@@ -1,7 +1,6 @@
 #include "subdev/subdev_api.h"
 
 #include "gw_cntl/gw_cntl.h"
-#include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "smart_frame/dp_model.h"
@@ -9,9 +8,10 @@
 #include "subdev/cloud/subdev_http.h"
 #include "subdev/cloud/subdev_upgrade_schema.h"
 #include "subdev/cloud/subdev_versions.h"
-#include "subdev/gw_subdev.h"
 #include "subdev/mesh/subdev_sigmesh.h"
+#include "subdev/subdev_base.h"
 #include "subdev/subdev_bind_engr.h"
+#include "subdev/subdev_ext_api.h"
 
 namespace {
 
@@ -171,9 +171,7 @@ int rori_iot_fresh_dev_hb(std::string_view id) {
 
 int rori_iot_dev_online_stat_update(std::string_view id, int online, bool force) {
     if (id.empty() || (online != 0 && online != 1)) return OPRT_INVALID_PARM;
-    const auto heard_ms = online ? std::optional(plat_now_ms()) : std::nullopt;
-    if (const int ret = subdev_hb_ol_set_hb_time(id, heard_ms); ret != 0) return ret;
-    return gw_subdev_online_stat_update(id, online, force);
+    return subdev_hb_ol_tell_stat(id, online, force);
 }
 
 int rori_iot_get_dev_online_status(std::string_view id, bool& online) {

@@ -11,8 +11,9 @@
 #include "smart_frame/dp_model.h"
 #include "subdev/cloud/subdev_answer.h"
 #include "subdev/cloud/subdev_bind.h"
-#include "subdev/gw_subdev.h"
+#include "subdev/heartbeat/subdev_hb.h"
 #include "subdev/needs.h"
+#include "svc_gw_base/protocol_mgr.h"
 
 namespace {
 

@@ -134,6 +134,17 @@ void subdev_log_seq_record(std::string_view dev_id, uint32_t time, int code) {
     if (!dev_id.empty()) (void)log_seq_add_str_flush(NAME, RECORD_DEVICE, LOG_SEQ_TEXT, dev_id);
 }
 
+void subdev_log_seq_record_err(std::string_view dev_id, int code) {
+    constexpr uint8_t RECORD_CODE = 36, RECORD_DEVICE = 0;
+    if (dev_id.empty()) {
+        PR_ERR("dev_id is NULL");
+        return;
+    }
+    // A log that fails has nowhere to say so.
+    (void)log_seq_add_str("subdev", RECORD_CODE, LOG_SEQ_DECIMAL, std::to_string(code));
+    (void)log_seq_add_str_flush("subdev", RECORD_DEVICE, LOG_SEQ_TEXT, dev_id);
+}
+
 // --- helpers
 
 int rori_iot_ext_exec_cmd(std::span<const std::string> args) {

@@ -39,6 +39,8 @@ int rori_iot_ext_normal_dev_flag_exist();
 // An entry of the log sequence "sub_dev"; id and time may be empty and 0. With
 // an id it waits for the disk.
 void subdev_log_seq_record(std::string_view dev_id, uint32_t time, int code);
+// The same for a failure, in "subdev".
+void subdev_log_seq_record_err(std::string_view dev_id, int code);
 
 inline void gw_subdev_time_sync_hook() {}  // the system clock was set: nothing to do
 

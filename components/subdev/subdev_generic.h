@@ -22,8 +22,6 @@ enum SUBDEV_GEN_TYPE_E : uint8_t {
 };
 SUBDEV_GEN_TYPE_E ty_gw_subdev_gen_tp(const DEV_IF_S& dev);
 
-int ty_gw_subdev_init();  // once; later calls do nothing
-int ty_gw_subdev_started();
 inline GW_THRD_POOL_HDL ty_gw_subdev_get_thread() {
     return subdev_base_get_thread();
 }
@@ -32,5 +30,3 @@ int ty_gw_subdev_temp_add(std::function<void()> work);  // beside the passes of 
 int ty_gw_subdev_get_node(std::string_view id, SUBDEV_NODE_PTR& out);
 // Every node, bound or not, with no lock held; ends with a result that is not 0.
 int ty_gw_subdev_traversal(const std::function<int(const SUBDEV_NODE_PTR&)>& visit);
-
-int rori_gw_subdev_hb_stop(bool pause);  // no device is asked meanwhile

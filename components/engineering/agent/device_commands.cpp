@@ -9,7 +9,8 @@
 #include "scene_linkage/run/rule_manager.h"
 #include "smart_frame/dp_model.h"
 #include "subdev/cloud/subdev_bind.h"
-#include "subdev/gw_subdev.h"
+#include "subdev/heartbeat/subdev_hb.h"
+#include "subdev/subdev_base.h"
 #include "subdev/subdev_events.h"
 
 namespace {

@@ -11,8 +11,9 @@
 #include "subdev/cloud/subdev_http.h"
 #include "subdev/cloud/subdev_list.h"
 #include "subdev/cloud/subdev_topo.h"
-#include "subdev/gw_subdev.h"
+#include "subdev/heartbeat/subdev_hb.h"
 #include "subdev/mesh/subdev_sigmesh.h"
+#include "subdev/subdev_base.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
 
 namespace {

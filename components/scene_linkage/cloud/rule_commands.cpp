@@ -9,7 +9,7 @@
 #include "scene_linkage/cloud/rule_sync.h"
 #include "scene_linkage/run/rule_manager.h"
 #include "smart_frame/dp_copies.h"
-#include "subdev/gw_subdev.h"
+#include "subdev/subdev_base.h"
 #include "svc_rori_cloud/mqc_app.h"
 
 namespace {

@@ -8,7 +8,7 @@
 #include "runtime/uni_text.h"
 #include "smart_frame/dp_command.h"
 #include "smart_frame/dp_model.h"
-#include "subdev/gw_subdev.h"
+#include "subdev/subdev_base.h"
 
 namespace {
 

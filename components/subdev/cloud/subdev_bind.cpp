@@ -20,9 +20,11 @@
 #include "subdev/cloud/subdev_list.h"
 #include "subdev/cloud/subdev_topo.h"
 #include "subdev/cloud/subdev_versions.h"
-#include "subdev/gw_subdev.h"
+#include "subdev/heartbeat/subdev_hb.h"
 #include "subdev/needs.h"
+#include "subdev/subdev_base.h"
 #include "subdev/subdev_events.h"
+#include "subdev/subdev_ext_api.h"
 #include "subdev/subdev_sto.h"
 #include "svc_rori_cloud/cloud_api.h"
 

@@ -8,7 +8,7 @@
 #include "runtime/json_ptr.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
-#include "subdev/subdev_api.h"
+#include "subdev/heartbeat/subdev_hb.h"
 #include "subdev/subdev_generic.h"
 #include "svc_gw_base/protocol_mgr.h"
 #include "svc_rori_cloud/mqc_app.h"
@@ -87,7 +87,7 @@ void list_nodes() {
 // Both log an id that they don't know.
 void force(std::string_view id, bool online) {
     (void)ty_gw_subdev_hb_set_online_stat(id, online);
-    (void)rori_iot_dev_online_stat_update(id, online, true);
+    (void)subdev_hb_ol_tell_stat(id, online, true);
 }
 
 // True after "all", which means the Bluetooth devices and ends the request.
@@ -181,6 +181,11 @@ int ty_gw_subdev_hb_stop(bool pause) {
     if (!is_configured()) return OPRT_COM_ERROR;
     PR_NOTICE("ty_gw_subdev hb stop:%d.", pause);  // nothing here asks a device
     return 0;
+}
+
+int rori_gw_subdev_hb_stop(bool pause) {
+    const int ret = ty_gw_subdev_hb_stop(pause);
+    return ret + subdev_hb_ol_set_hb_stat(pause);
 }
 
 int ty_gw_subdev_hb_cfg_set(uint32_t interval_s, uint32_t timeout_s) {

@@ -22,6 +22,8 @@ int ty_gw_subdev_hb_dev_cfg_set(std::string_view id, uint32_t timeout_s, bool fa
                                 bool fake_offline, bool query);
 int ty_gw_subdev_hb_fake_offline_check(std::string_view id);
 
+int rori_gw_subdev_hb_stop(bool pause);  // no device is asked meanwhile
+
 inline int ty_gw_subdev_hb_not_marked(const SUBDEV_HB_ORDER_S&) {
     return 1;
 }

@@ -7,8 +7,8 @@
 #include "runtime/tal_log.h"
 #include "runtime/tal_os.h"
 #include "runtime/uni_random.h"
-#include "subdev/gw_subdev.h"
 #include "subdev/heartbeat/hb_state.h"
+#include "subdev/subdev_base.h"
 
 namespace {
 

@@ -214,6 +214,12 @@ int gw_subdev_online_stat_update(std::string_view id, bool online, bool force) {
     });
 }
 
+int subdev_hb_ol_tell_stat(std::string_view id, bool online, bool force) {
+    const auto heard_ms = online ? std::optional(plat_now_ms()) : std::nullopt;
+    if (const int ret = subdev_hb_ol_set_hb_time(id, heard_ms); ret != 0) return ret;
+    return gw_subdev_online_stat_update(id, online, force);
+}
+
 void subdev_hb_ol_set_online(SUBDEV_NODE_S& node, bool online) {
     {
         const std::lock_guard lock(hb_state().mtx);

@@ -60,6 +60,8 @@ int gw_subdev_get_online_dev_list(std::vector<std::string>& online,
 
 // `force`: it is reported even when nothing has changed.
 int gw_subdev_online_stat_update(std::string_view id, bool online, bool force);
+// The same, and that counts as a sign of life, or ends what the last one says.
+int subdev_hb_ol_tell_stat(std::string_view id, bool online, bool force);
 
 void subdev_hb_ol_sto_clear();  // forgets the stored offline devices
 

@@ -6,11 +6,12 @@
 
 #include "runtime/event_bus.h"
 #include "runtime/log_call.h"
+#include "subdev/heartbeat/hb_settings.h"
+#include "subdev/heartbeat/subdev_hb.h"
 #include "subdev/mesh/group_manage.h"
 #include "subdev/mesh/mesh_adapter.h"
-#include "subdev/subdev_api.h"
 #include "subdev/subdev_events.h"
-#include "subdev/subdev_generic.h"
+#include "svc_gw_base/needs.h"
 
 namespace {
 
@@ -122,7 +123,7 @@ int remove(STATE_S& st, const ADDITION_S& unwanted) {
 
 // It fails only when there is no heartbeat to pause.
 void pause_heartbeat(bool pause) {
-    (void)(rori_gw_bt_comm_is_flag_set() ? rori_iot_subdev_set_hb_stat(pause)
+    (void)(rori_gw_bt_comm_is_flag_set() ? subdev_hb_ol_set_hb_stat(pause)
                                          : rori_gw_subdev_hb_stop(pause));
 }
 

@@ -5,9 +5,9 @@
 #include "runtime/tal_log.h"
 #include "runtime/uni_random.h"
 #include "subdev/cloud/subdev_http.h"
-#include "subdev/gw_subdev.h"
 #include "subdev/mesh/mesh_adapter.h"
 #include "subdev/mesh/subdev_sigmesh.h"
+#include "subdev/subdev_base.h"
 #include "subdev/subdev_worker.h"
 #include "svc_rori_cloud/cloud_api.h"
 

@@ -9,9 +9,9 @@
 #include "subdev/cloud/subdev_answer.h"
 #include "subdev/cloud/subdev_list.h"
 #include "subdev/cloud/subdev_topo.h"
-#include "subdev/gw_subdev.h"
 #include "subdev/mesh/sigmesh_keys.h"
 #include "subdev/needs.h"
+#include "subdev/subdev_base.h"
 #include "subdev/subdev_core.h"
 #include "subdev/subdev_events.h"
 

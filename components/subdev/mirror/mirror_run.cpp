@@ -11,10 +11,10 @@
 #include "smart_frame/dp_command.h"
 #include "smart_frame/dp_report.h"
 #include "smart_frame/dp_value.h"
-#include "subdev/gw_subdev.h"
 #include "subdev/mirror/mirror_rule.h"
 #include "subdev/mirror/mirror_table.h"
 #include "subdev/needs.h"
+#include "subdev/subdev_base.h"
 #include "subdev/subdev_worker.h"
 
 namespace {

@@ -14,7 +14,7 @@
 #include "smart_frame/dp_command.h"
 #include "smart_frame/dp_model.h"
 #include "storage/rori_ws_db.h"
-#include "subdev/gw_subdev.h"
+#include "subdev/subdev_base.h"
 #include "svc_gw_base/needs.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "test_clock.h"

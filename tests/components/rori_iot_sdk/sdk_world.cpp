@@ -26,6 +26,7 @@
 #include "smart_frame/needs.h"
 #include "subdev/gw_subdev.h"
 #include "subdev/needs.h"
+#include "subdev/subdev_base.h"
 #include "svc_bt/ble_link.h"
 #include "svc_rori_cloud/cloud_log.h"
 #include "svc_rori_cloud/cloud_trust.h"

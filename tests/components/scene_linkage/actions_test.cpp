@@ -7,7 +7,7 @@
 #include "scene_linkage/run/rule_set.h"
 #include "smart_frame/dp_model.h"
 #include "smart_frame/dp_report.h"
-#include "subdev/gw_subdev.h"
+#include "subdev/subdev_base.h"
 #include "svc_rori_cloud/cloud_log.h"
 
 namespace {

@@ -11,11 +11,11 @@
 #include "subdev/cloud/subdev_bind.h"
 #include "subdev/cloud/subdev_list.h"
 #include "subdev/cloud/subdev_matter.h"
+#include "subdev/heartbeat/hb_settings.h"
 #include "subdev/mesh/group_manage.h"
 #include "subdev/mesh/rori_gw_mesh_mgmt.h"
 #include "subdev/mesh/subdev_sigmesh.h"
 #include "subdev/needs.h"
-#include "subdev/subdev_generic.h"
 #include "svc_rori_cloud/cloud_api.h"
 #include "test_clock.h"
 

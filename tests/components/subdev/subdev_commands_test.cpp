@@ -1,4 +1,4 @@
-#include "subdev/subdev_commands.h"
+#include "subdev/cloud/subdev_commands.h"
 
 #include "components/subdev/subdev_world.h"
 

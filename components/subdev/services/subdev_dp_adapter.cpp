@@ -1,7 +1,8 @@
-#include "subdev/subdev_dp_adapter.h"
+#include "subdev/services/subdev_dp_adapter.h"
 
 #include "runtime/tal_log.h"
-#include "subdev/gw_subdev.h"
+#include "subdev/heartbeat/subdev_hb.h"
+#include "subdev/subdev_base.h"
 #include "subdev/subdev_core.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "subdev/subdev_commands.h"
+#include "subdev/cloud/subdev_commands.h"
 
 #include <atomic>
 #include <optional>
@@ -11,9 +11,9 @@
 #include "subdev/cloud/subdev_bind.h"
 #include "subdev/cloud/subdev_http.h"
 #include "subdev/cloud/subdev_topo.h"
-#include "subdev/gw_subdev.h"
 #include "subdev/needs.h"
-#include "subdev/subdev_api.h"
+#include "subdev/subdev_base.h"
+#include "subdev/subdev_core.h"
 #include "subdev/subdev_events.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "svc_rori_cloud/reli_http.h"
@@ -130,7 +130,7 @@ int on_wakeup(cJSON* message) {
     if (!cJSON_IsArray(ids)) return refuse("para null");
     if (!gw_subdev_get_mgr_cbs().dev_wakeup) return 0;
     for (const std::string& id : json_strings(ids))
-        (void)gw_subdev_set_cache_pend(id, true);  // some may have gone
+        if (const SUBDEV_NODE_PTR node = subdev_core_find_node(id)) node->dp_cache_pend = true;
     return 0;
 }
 
@@ -191,6 +191,13 @@ int fetch_virtual_ids(const std::vector<std::string>& ids) {
 }
 
 }  // namespace
+
+int gw_get_gpd_type(int join_type, uint8_t& dev_type) {
+    constexpr uint8_t TYPES[] = {DEV_TYPE_ANY, DEV_TYPE_ZIGBEE, DEV_TYPE_BT};
+    if (join_type < 0 || join_type >= int(std::size(TYPES))) return OPRT_INVALID_PARM;
+    dev_type = TYPES[join_type];
+    return 0;
+}
 
 int subdev_mq_active() {
     for (const auto& message : MESSAGES)
