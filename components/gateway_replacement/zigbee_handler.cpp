@@ -3,12 +3,12 @@
 #include <algorithm>
 
 #include "gateway_replacement/archive/contents.h"
-#include "gateway_replacement/device/device_entries.h"
-#include "gateway_replacement/gateway/device_list.h"
+#include "gateway_replacement/archive/device_entries.h"
+#include "gateway_replacement/archive/device_list.h"
+#include "gateway_replacement/archive/staged.h"
+#include "gateway_replacement/archive/take_over.h"
 #include "gateway_replacement/gateway/handlers.h"
-#include "gateway_replacement/staged.h"
 #include "gateway_replacement/states.h"
-#include "gateway_replacement/take_over.h"
 #include "rori_z3/network_state.h"
 #include "runtime/hex_text.h"
 #include "runtime/log_call.h"

@@ -4,7 +4,7 @@
 #include <set>
 
 #include "dp_engine/failure.h"
-#include "dp_engine/gw_matter_engine.h"
+#include "dp_engine/store/device_file.h"
 #include "dp_engine/translate/transition_engine_inf.h"
 #include "gw_cntl/gw_event.h"
 #include "runtime/log_call.h"

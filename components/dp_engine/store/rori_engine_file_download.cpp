@@ -2,7 +2,7 @@
 
 #include "dp_engine/failure.h"
 #include "dp_engine/file/members.h"
-#include "dp_engine/gw_matter_engine.h"
+#include "dp_engine/store/device_file.h"
 #include "runtime/hex_text.h"
 #include "runtime/uni_codec.h"
 #include "runtime/uni_text.h"

@@ -1,7 +1,7 @@
 #include "dp_engine/zigbee/admit.h"
 
 #include "dp_engine/file/transition_engine_file_map.h"
-#include "dp_engine/gw_matter_engine.h"
+#include "dp_engine/store/device_file.h"
 #include "rori_z3/payload_log.h"
 
 std::optional<ZG_SERVED_S> gw_zigbee_admit(std::string_view dev_id) {

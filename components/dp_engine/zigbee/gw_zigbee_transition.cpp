@@ -5,7 +5,7 @@
 #include <set>
 
 #include "dp_engine/failure.h"
-#include "dp_engine/gw_matter_engine.h"
+#include "dp_engine/store/device_file.h"
 #include "dp_engine/store/dp_eng_pid_table.h"
 #include "dp_engine/store/gw_matter_check_task.h"
 #include "dp_engine/translate/transition_engine_inf.h"

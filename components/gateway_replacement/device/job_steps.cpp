@@ -1,7 +1,7 @@
 #include "gateway_replacement/device/job_steps.h"
 
+#include "gateway_replacement/archive/staged.h"
 #include "gateway_replacement/archive/transfer.h"
-#include "gateway_replacement/staged.h"
 #include "rori_z3/needs/replacement.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"

@@ -1,10 +1,10 @@
 #include "gateway_replacement/device/zigbee_steps.h"
 
 #include "gateway_replacement/archive/contents.h"
+#include "gateway_replacement/archive/device_entries.h"
+#include "gateway_replacement/archive/staged.h"
+#include "gateway_replacement/archive/take_over.h"
 #include "gateway_replacement/device/dev_replace.h"
-#include "gateway_replacement/device/device_entries.h"
-#include "gateway_replacement/staged.h"
-#include "gateway_replacement/take_over.h"
 #include "group_scene/group_scene_relation.h"
 #include "rori_z3/network_state.h"
 #include "runtime/tal_log.h"

@@ -1,7 +1,7 @@
 #include "gateway_replacement/gateway/backup.h"
 
+#include "gateway_replacement/archive/device_list.h"
 #include "gateway_replacement/archive/transfer.h"
-#include "gateway_replacement/gateway/device_list.h"
 #include "gateway_replacement/gateway/fault_replace.h"
 #include "gateway_replacement/states.h"
 #include "group_scene/group_scene_sto.h"

@@ -2,8 +2,8 @@
 
 #include <vector>
 
+#include "gateway_replacement/archive/staged.h"
 #include "gateway_replacement/device/job_groups.h"
-#include "gateway_replacement/staged.h"
 #include "gateway_replacement/states.h"
 #include "gw_cntl/rori_iot_config.h"
 #include "runtime/callback.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "gateway_replacement/gateway/device_list.h"
+#include "gateway_replacement/archive/device_list.h"
 #include "runtime/event_bus.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"

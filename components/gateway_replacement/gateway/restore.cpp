@@ -1,11 +1,11 @@
 #include "gateway_replacement/gateway/restore.h"
 
+#include "gateway_replacement/archive/device_list.h"
+#include "gateway_replacement/archive/staged.h"
 #include "gateway_replacement/archive/transfer.h"
 #include "gateway_replacement/gateway/backup.h"
-#include "gateway_replacement/gateway/device_list.h"
 #include "gateway_replacement/gateway/fault_replace.h"
 #include "gateway_replacement/gateway/rebind.h"
-#include "gateway_replacement/staged.h"
 #include "gateway_replacement/states.h"
 #include "runtime/event_bus.h"
 #include "runtime/log_call.h"

@@ -2,7 +2,7 @@
 #include "components/dp_engine/translation_world.h"
 #include "dp_engine/file/transition_engine_file_map.h"
 #include "dp_engine/store/gw_matter_check_task.h"
-#include "dp_engine/zigbee/gw_zigbee_bridge_engine.h"
+#include "dp_engine/store/gw_zigbee_bridge_engine.h"
 #include "rori_z3/groups/scene_list.h"
 #include "rori_z3/hooks/scripts.h"
 #include "rori_z3/needs/translation.h"

@@ -15,6 +15,7 @@
 #include <mutex>
 
 #include "dp_engine/gw_matter_engine.h"
+#include "dp_engine/store/device_file.h"
 #include "gw_cntl/dp_types.h"
 #include "svc_rori_cloud/reli_http.h"
 #include "tests/temp_dir.h"

@@ -2,9 +2,9 @@
 #include <numeric>
 
 #include "gateway_replacement/archive/contents.h"
-#include "gateway_replacement/device/device_entries.h"
-#include "gateway_replacement/gateway/device_list.h"
-#include "gateway_replacement/take_over.h"
+#include "gateway_replacement/archive/device_entries.h"
+#include "gateway_replacement/archive/device_list.h"
+#include "gateway_replacement/archive/take_over.h"
 #include "group_scene/group_scene_table.h"
 #include "runtime/aes128.h"
 #include "runtime/uni_codec.h"

@@ -1,6 +1,6 @@
 // When a backup is made, and what it holds.
-#include "gateway_replacement/device/device_entries.h"
-#include "gateway_replacement/take_over.h"
+#include "gateway_replacement/archive/device_entries.h"
+#include "gateway_replacement/archive/take_over.h"
 #include "group_scene/group_scene.h"
 #include "group_scene/group_scene_sto.h"
 #include "runtime/uni_codec.h"

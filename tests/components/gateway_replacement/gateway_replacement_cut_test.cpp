@@ -1,5 +1,5 @@
 // The power fails at every change of the disk: the old home or the new one, never a mix.
-#include "gateway_replacement/device/device_entries.h"
+#include "gateway_replacement/archive/device_entries.h"
 #include "rori_z3/needs/replacement.h"
 #include "storage/rcd_db.h"
 #include "subdev/subdev_api.h"

@@ -1,5 +1,5 @@
 // The jobs that replace a device: on one gateway, on A, and on B.
-#include "gateway_replacement/device/device_entries.h"
+#include "gateway_replacement/archive/device_entries.h"
 #include "gateway_replacement/device/job_groups.h"
 #include "group_scene/group_scene.h"
 #include "rori_z3/needs/replacement.h"

@@ -1,4 +1,4 @@
-#include "gateway_replacement/device/device_entries.h"
+#include "gateway_replacement/archive/device_entries.h"
 
 #include <algorithm>
 #include <sstream>

@@ -1,9 +1,9 @@
-#include "dp_engine/zigbee/gw_zigbee_bridge_engine.h"
+#include "dp_engine/store/gw_zigbee_bridge_engine.h"
 
 #include <algorithm>
 
 #include "dp_engine/failure.h"
-#include "dp_engine/gw_matter_engine.h"
+#include "dp_engine/store/device_file.h"
 #include "rori_z3/needs/translation.h"
 #include "subdev/subdev_api.h"
 #include "svc_gw_base/protocol_mgr.h"

@@ -1,11 +1,11 @@
-#include "gateway_replacement/staged.h"
+#include "gateway_replacement/archive/staged.h"
 
 #include <array>
 #include <atomic>
 
 #include "gateway_replacement/archive/contents.h"
-#include "gateway_replacement/device/device_entries.h"
-#include "gateway_replacement/gateway/device_list.h"
+#include "gateway_replacement/archive/device_entries.h"
+#include "gateway_replacement/archive/device_list.h"
 #include "gateway_replacement/states.h"
 #include "runtime/tal_file.h"
 #include "storage/live_file.h"

@@ -1,4 +1,4 @@
-#include "gateway_replacement/gateway/device_list.h"
+#include "gateway_replacement/archive/device_list.h"
 
 #include <algorithm>
 

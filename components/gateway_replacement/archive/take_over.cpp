@@ -1,4 +1,4 @@
-#include "gateway_replacement/take_over.h"
+#include "gateway_replacement/archive/take_over.h"
 
 #include <algorithm>
 #include <cstdio>
