@@ -94,14 +94,15 @@ struct OUTCOME_S {
 OUTCOME_S for_each_device(const REQUEST_S& request,
                           int (*operate)(const REQUEST_S&, const char* dev_id)) {
     OUTCOME_S outcome;
-    group_scene_sto_gather([&] {
+    {
+        const GrpSceGather gather;
         for (const cJSON* cid = request.cids->child; cid; cid = cid->next) {
             const char* dev_id = cJSON_GetStringValue(cid);
             const int ret = dev_id && *dev_id ? operate(request, dev_id) : OPRT_INVALID_PARM;
             outcome.rets.push_back(std::to_string(ret >= 0 && ret <= RET_OTHER ? ret : RET_OTHER));
             if (ret == 0) outcome.succeeded.emplace_back(dev_id);
         }
-    });
+    }
     const std::lock_guard lock(state().mtx);
     state().answered_ms = plat_now_ms();
     return outcome;

@@ -141,10 +141,12 @@ bool is_ahead_of_cloud(int64_t ms) {
 
 // In turn with the operations.
 void take_over(const KIND_S& kind, const cJSON* answer, int64_t asked_ms, int tries_left) {
-    if (is_ahead_of_cloud(asked_ms))
+    if (is_ahead_of_cloud(asked_ms)) {
         LOG_CALL(schedule(kind, SETTLE_S, tries_left));
-    else
-        group_scene_sto_gather([&] { kind.sync(cJSON_GetObjectItem(answer, kind.member)); });
+        return;
+    }
+    const GrpSceGather gather;
+    kind.sync(cJSON_GetObjectItem(answer, kind.member));
 }
 
 int ask(const KIND_S& kind, JSON_PTR& answer) {

@@ -50,8 +50,6 @@ STATE_S& state() {
     return *st;
 }
 
-thread_local bool gathering = false;
-
 // --- the files
 
 std::optional<std::string> read_whole(const std::string& path) {
@@ -262,7 +260,7 @@ int group_scene_sto_change(const std::function<bool(GRP_SCE_LIST&)>& change) {
     const bool is_empty = st.list.empty();
     lock.unlock();
 
-    if (gathering) return 0;
+    if (GrpSceGather::is_held()) return 0;
     if (is_empty)
         (void)group_scene_save_check();  // a failure is repeated
     else
@@ -279,11 +277,8 @@ std::vector<GRP_SCE_MEMBER_S> group_scene_sto_members(uint16_t group,
     return members;
 }
 
-void group_scene_sto_gather(const std::function<void()>& operation) {
-    gathering = true;
-    operation();
-    gathering = false;
-    (void)group_scene_save_check();  // a failure is repeated
+GrpSceGather::~GrpSceGather() {
+    if (--held == 0) (void)group_scene_save_check();  // a failure is repeated
 }
 
 std::optional<int64_t> group_scene_sto_due_ms() {

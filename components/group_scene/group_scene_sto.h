@@ -37,8 +37,18 @@ int group_scene_sto_change(const std::function<bool(GRP_SCE_LIST&)>& change);
 std::vector<GRP_SCE_MEMBER_S> group_scene_sto_members(uint16_t group,
                                                       std::optional<uint16_t> scene = {});
 
-// What `operation` changes is saved once, at its end, however long it takes.
-void group_scene_sto_gather(const std::function<void()>& operation);
+// While a thread holds one, what it changes is not saved before the end, and then once.
+class GrpSceGather final {
+    inline static thread_local int held = 0;
+
+public:
+    GrpSceGather() { ++held; }
+    ~GrpSceGather();
+    GrpSceGather(const GrpSceGather&) = delete;
+    GrpSceGather& operator=(const GrpSceGather&) = delete;
+
+    static bool is_held() { return held > 0; }
+};
 
 // When group_scene_save_check is to be called. group_scene_query_wake tells of news.
 std::optional<int64_t> group_scene_sto_due_ms();
