@@ -26,8 +26,8 @@ bool has_check(const cJSON* json) {
     return rule_member(rule_member(json, "strategyProperty", cJSON_Object), "check", cJSON_True);
 }
 
-bool read_cid(const cJSON* json, ACTION_S& out) {
-    const auto cid = rule_entity(json, "act");
+bool read_cid(const cJSON* json, RULE_AT_S at, ACTION_S& out) {
+    const auto cid = rule_entity(json, at.strict, "act");
     out.cid = cid.value_or("");
     return cid.has_value();
 }
@@ -38,27 +38,27 @@ bool read_dpid(const cJSON* object, ACTION_S& out) {
     return dpid >= 1 && dpid <= UINT8_MAX;
 }
 
-int read_dp_issue(const cJSON* json, int idx, ACTION_S& out) {
+int read_dp_issue(const cJSON* json, RULE_AT_S at, ACTION_S& out) {
     const cJSON* extra = rule_member(json, "extraProperty", cJSON_Object);
     if (rule_member(extra, "gid", cJSON_String) && rule_member(extra, "sid", cJSON_String))
         out.scene = {json_string(extra, "gid"), json_string(extra, "sid")};
-    if (!read_cid(json, out)) return invalid("entityId", idx);
+    if (!read_cid(json, at, out)) return invalid("entityId", at.idx);
     const cJSON* dps = property_of(json);
-    if (!dps) return no_property(idx, "dpIssue");
+    if (!dps) return no_property(at.idx, "dpIssue");
     for (const cJSON* dp = dps->child; dp && !out.scene; dp = dp->next)
-        if (dp_id_parse(dp->string) == 0) return invalid("dpId", idx);
+        if (dp_id_parse(dp->string) == 0) return invalid("dpId", at.idx);
     out.command = R"({"cid":)" + json_quoted(out.cid) + R"(,"dps":)" + json_text(dps) + '}';
     out.check = has_check(json);
     return 0;
 }
 
-int read_rule_trigger(const cJSON* json, int idx, ACTION_S& out) {
-    if (!rule_member(json, "entityId", cJSON_String)) return invalid("entityId", idx);
+int read_rule_trigger(const cJSON* json, RULE_AT_S at, ACTION_S& out) {
+    if (!rule_member(json, "entityId", cJSON_String)) return invalid("entityId", at.idx);
     out.rule_id = json_string(json, "entityId");
     return 0;
 }
 
-int read_delay(const cJSON* json, int idx, ACTION_S& out) {
+int read_delay(const cJSON* json, RULE_AT_S at, ACTION_S& out) {
     const cJSON* property = property_of(json);
     if (!property || !property->child)
         return rule_refuse(
@@ -68,7 +68,7 @@ int read_delay(const cJSON* json, int idx, ACTION_S& out) {
     if (!minutes && !seconds) return rule_refuse("Cann't find delay minutes and seconds.");
     if (!minutes) PR_DEBUG("Cann't find delay minutes.");
     if (!seconds) PR_DEBUG("Cann't find delay seconds.");
-    if (minutes.value_or(0) < 0 || seconds.value_or(0) < 0) return invalid("delay", idx);
+    if (minutes.value_or(0) < 0 || seconds.value_or(0) < 0) return invalid("delay", at.idx);
     out.delay_ms = (int64_t{60} * minutes.value_or(0) + seconds.value_or(0)) * 1000;
     return 0;
 }
@@ -95,7 +95,7 @@ int read_dp_property(const cJSON* property, DP_PROPERTY_S& out) {
     return int(out.range.size()) == cJSON_GetArraySize(range) ? 0 : lacks("get array null");
 }
 
-int read_multi_control(const cJSON* json, int idx, ACTION_S& out) {
+int read_multi_control(const cJSON* json, RULE_AT_S at, ACTION_S& out) {
     if (!out.parent_id.empty()) {
         const int ret =
             read_dp_property(rule_member(json, "dpProperty", cJSON_Object), out.property);
@@ -104,51 +104,51 @@ int read_multi_control(const cJSON* json, int idx, ACTION_S& out) {
             return ret;
         }
     }
-    if (!read_cid(json, out)) return invalid("entityId", idx);
-    if (!read_dpid(json, out)) return invalid("dpId", idx);
+    if (!read_cid(json, at, out)) return invalid("entityId", at.idx);
+    if (!read_dpid(json, out)) return invalid("dpId", at.idx);
     out.check = has_check(json);
     return 0;
 }
 
-int read_toggle(const cJSON* json, int idx, ACTION_S& out) {
-    if (!read_cid(json, out)) return invalid("entityId", idx);
+int read_toggle(const cJSON* json, RULE_AT_S at, ACTION_S& out) {
+    if (!read_cid(json, at, out)) return invalid("entityId", at.idx);
     const cJSON* property = property_of(json);
-    if (!property) return no_property(idx, "toggle");
+    if (!property) return no_property(at.idx, "toggle");
     out.dpid = property->child ? dp_id_parse(property->child->string) : 0;
-    return out.dpid != 0 ? 0 : invalid("dpId", idx);
+    return out.dpid != 0 ? 0 : invalid("dpId", at.idx);
 }
 
-int read_armed_state(const cJSON* json, int idx, ACTION_S& out) {
+int read_armed_state(const cJSON* json, RULE_AT_S at, ACTION_S& out) {
     const cJSON* property = property_of(json);
-    if (!property) return no_property(idx, "set mode");
+    if (!property) return no_property(at.idx, "set mode");
     if (!rule_number(property, "mode"))
-        return rule_refuse("idx:%d is set mode but mode is NULL", idx);
+        return rule_refuse("idx:%d is set mode but mode is NULL", at.idx);
     out.mode = json_int(property, "mode");
     return 0;
 }
 
-int read_dp_step(const cJSON* json, int idx, ACTION_S& out) {
-    if (!read_cid(json, out)) return invalid("entityId", idx);
+int read_dp_step(const cJSON* json, RULE_AT_S at, ACTION_S& out) {
+    if (!read_cid(json, at, out)) return invalid("entityId", at.idx);
     const cJSON* property = property_of(json);
-    if (!property) return no_property(idx, "dpstep");
-    if (!read_dpid(property, out)) return invalid("dpId", idx);
+    if (!property) return no_property(at.idx, "dpstep");
+    if (!read_dpid(property, out)) return invalid("dpId", at.idx);
     for (const char* member : {"min", "max", "step"})
-        if (!rule_number(property, member)) return invalid(member, idx);
-    if (!rule_member(property, "type", cJSON_String)) return invalid("type", idx);
+        if (!rule_number(property, member)) return invalid(member, at.idx);
+    if (!rule_member(property, "type", cJSON_String)) return invalid("type", at.idx);
 
     const std::string direction = json_string(property, "type");
     out.step = {json_int(property, "min"), json_int(property, "max"), json_int(property, "step"),
                 direction.starts_with("high")};
     if (out.step.high || direction.starts_with("low")) return 0;
-    return rule_refuse("type value is invalid:%d", idx);
+    return rule_refuse("type value is invalid:%d", at.idx);
 }
 
-int read_group_issue(const cJSON* json, int idx, ACTION_S& out) {
+int read_group_issue(const cJSON* json, RULE_AT_S at, ACTION_S& out) {
     const cJSON* command = property_of(json);
-    if (!command) return no_property(idx, "deviceGroupDpIssue");
+    if (!command) return no_property(at.idx, "deviceGroupDpIssue");
     if (!rule_member(command, "cid", cJSON_String) || !rule_number(command, "ctype") ||
         !rule_member(command, "dps", cJSON_Object) || !rule_member(command, "mbid", cJSON_String))
-        return rule_refuse("idx:%d executorProperty data is err", idx);
+        return rule_refuse("idx:%d executorProperty data is err", at.idx);
     out.command = json_text(command);
     return 0;
 }
@@ -156,7 +156,7 @@ int read_group_issue(const cJSON* json, int idx, ACTION_S& out) {
 struct EXECUTOR_S {
     std::string_view name;
     ACTION_TYPE_E type;
-    int (*read)(const cJSON* json, int idx, ACTION_S& out);
+    int (*read)(const cJSON* json, RULE_AT_S at, ACTION_S& out);
     bool may_go_on = false;  // the name is only the beginning
 
     bool is_named(std::string_view text) const {
@@ -175,14 +175,14 @@ constexpr EXECUTOR_S EXECUTORS[] = {
     {"deviceGroupDpIssue", ACT_DEVICE_GROUP_DP_ISSUE, read_group_issue},
 };
 
-int read_action(const cJSON* json, int idx, ACTION_S& out) {
+int read_action(const cJSON* json, RULE_AT_S at, ACTION_S& out) {
     const cJSON* name = rule_member(json, "actionExecutor", cJSON_String);
     if (!name) return 0;
     for (const EXECUTOR_S& executor : EXECUTORS) {
         if (!executor.is_named(name->valuestring)) continue;
         out.type = executor.type;
         out.parent_id = json_string(json, "parentDevId");
-        return executor.read(json, idx, out);
+        return executor.read(json, at, out);
     }
     return rule_refuse("actionExecutor is invalid %s . cannot decide the action type",
                        uni_printable(name->valuestring).c_str());
@@ -190,7 +190,7 @@ int read_action(const cJSON* json, int idx, ACTION_S& out) {
 
 }  // namespace
 
-int actions_parse(const cJSON* actions, ACTION_SET_S& out) {
+int actions_parse(const cJSON* actions, bool strict, ACTION_SET_S& out) {
     if (!actions->child) {
         PR_ERR("action json is not array");
         return OPRT_BAD_JSON;
@@ -198,8 +198,8 @@ int actions_parse(const cJSON* actions, ACTION_SET_S& out) {
     PR_DEBUG("action cnt:%d", cJSON_GetArraySize(actions));
     const cJSON* json = nullptr;
     cJSON_ArrayForEach(json, actions) {
-        const int idx = int(out.size());
-        if (const int ret = read_action(json, idx, out.emplace_back()); ret != 0) return ret;
+        const RULE_AT_S at = {int(out.size()), strict};
+        if (const int ret = read_action(json, at, out.emplace_back()); ret != 0) return ret;
     }
     return 0;
 }

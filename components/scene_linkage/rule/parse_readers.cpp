@@ -36,7 +36,7 @@ std::optional<int32_t> rule_number_text(const cJSON* object, const char* name) {
     return int32_t(std::clamp<long long>(number, INT32_MIN, INT32_MAX));
 }
 
-std::optional<std::string> rule_entity(const cJSON* element, const char* what) {
+std::optional<std::string> rule_entity(const cJSON* element, bool strict, const char* what) {
     const cJSON* node = rule_member(element, "nodeId", cJSON_String);
     const cJSON* entity = rule_member(element, "entityId", cJSON_String);
     if (!node || (!*node->valuestring && !entity)) {
@@ -48,7 +48,7 @@ std::optional<std::string> rule_entity(const cJSON* element, const char* what) {
     const char* id = entity->valuestring;
     if (scene_linkage_is_gw_vid(id))
         PR_DEBUG("%s is gw self", what);
-    else if (scene_linkage_gw_member_check(id) == 0)
+    else if (scene_linkage_gw_member_check(id, strict) == 0)
         PR_DEBUG("%s %s is gw not subdev", what, uni_printable(id).c_str());
     else if (*node->valuestring)
         return node->valuestring;

@@ -22,8 +22,6 @@ STATE_S& state() {
     return *st;
 }
 
-thread_local bool is_strict = false;
-
 }  // namespace
 
 int scene_linkage_gw_vid_set(std::string_view id) {
@@ -38,23 +36,15 @@ bool scene_linkage_is_gw_vid(std::string_view id) {
     return !id.empty() && id == state().vid;
 }
 
-void scene_linkage_gw_check_strict_set(bool strict) {
-    is_strict = strict;
-}
-
-bool scene_linkage_gw_check_is_strict() {
-    return is_strict;
-}
-
-int scene_linkage_gw_member_check(std::string_view gw_id) {
+int scene_linkage_gw_member_check(std::string_view gw_id, bool strict) {
     if (scene_linkage_is_gw_vid(gw_id)) return 0;
     const int ret = lan_cluster_node_is_member(gw_id);
-    return ret == 0 || is_strict ? ret : lan_dev_base_topo_is_udp_node(gw_id);
+    return ret == 0 || strict ? ret : lan_dev_base_topo_is_udp_node(gw_id);
 }
 
-int scene_linkage_sta_cond_dev_check(std::string_view gw_id) {
+int scene_linkage_sta_cond_dev_check(std::string_view gw_id, bool strict) {
     if (gw_is_self_dev_id(gw_id)) return 0;
-    if (const int ret = scene_linkage_gw_member_check(gw_id); ret != 0) return ret;
+    if (const int ret = scene_linkage_gw_member_check(gw_id, strict); ret != 0) return ret;
     uint32_t ability = 0;
     if (lan_dev_base_topo_get_node_ability(gw_id, ability) == 0 &&
         ability & LAN_ABILITY_STATUS_CONDITION)

@@ -24,11 +24,11 @@ const cJSON* list_of(const cJSON* json, const char* name) {
 
 // A rule of the cluster is taken over only while all its gateways are there.
 template <class Element>
-int check_gateways(const SCENE_LINKAGE_S& rule, const std::vector<Element>& elements,
-                   int (*check)(std::string_view gw_id)) {
-    if (rule.linkage_type != LINKAGE_CLUSTER || !scene_linkage_gw_check_is_strict()) return 0;
+int check_gateways(bool strict, const std::vector<Element>& elements,
+                   int (*check)(std::string_view gw_id, bool strict)) {
+    if (!strict) return 0;
     for (const Element& element : elements) {
-        const int ret = element.parent_id.empty() ? 0 : check(element.parent_id);
+        const int ret = element.parent_id.empty() ? 0 : check(element.parent_id, strict);
         if (ret == 0) continue;
         PR_ERR("check gwid [%s] error %d", uni_printable(element.parent_id).c_str(), ret);
         return ret;
@@ -36,9 +36,9 @@ int check_gateways(const SCENE_LINKAGE_S& rule, const std::vector<Element>& elem
     return 0;
 }
 
-int read_conditions(const cJSON* json, int idx, SCENE_LINKAGE_S& rule) {
+int read_conditions(const cJSON* json, RULE_AT_S at, SCENE_LINKAGE_S& rule) {
     if (!rule_number(json, "matchType")) {
-        PR_DEBUG("scene idx:%d does not have conditions", idx);
+        PR_DEBUG("scene idx:%d does not have conditions", at.idx);
         return 0;
     }
     const int match_tp = json_int(json, "matchType");
@@ -48,50 +48,50 @@ int read_conditions(const cJSON* json, int idx, SCENE_LINKAGE_S& rule) {
     }
     if (match_tp == MATCH_EXPR && !rule_member(json, "expr", cJSON_String))
         return rule_refuse("expr is null,invalid");
-    PR_DEBUG("scene idx:%d has conditions match type:%d", idx, match_tp);
+    PR_DEBUG("scene idx:%d has conditions match type:%d", at.idx, match_tp);
     const cJSON* conditions = list_of(json, "conditions");
     if (!conditions) return 0;
 
     COND_SET_S& set = rule.cond_set.emplace();
     set.match_tp = MATCH_TP_E(match_tp);
-    int ret = conditions_parse(conditions, json_string(json, "expr"), set);
+    int ret = conditions_parse(conditions, json_string(json, "expr"), at.strict, set);
     if (ret != 0) return logged("__conditions_parse", ret);
-    ret = check_gateways(rule, set.conditions, scene_linkage_gw_member_check);
+    ret = check_gateways(at.strict, set.conditions, scene_linkage_gw_member_check);
     if (ret != 0) return logged("conditions_check_gw_id", ret);
     return scene_linkage_time_cond_parse(json, set.time_cond);
 }
 
-int read_status_conditions(const cJSON* json, int idx, SCENE_LINKAGE_S& rule) {
+int read_status_conditions(const cJSON* json, RULE_AT_S at, SCENE_LINKAGE_S& rule) {
     const int match_tp = json_int(json, "subMatchType");
     if (match_tp == 0) return 0;
     if (match_tp != MATCH_ANY && match_tp != MATCH_ALL) {
         PR_ERR("subMatchType value invalid,subMatchType:%d", match_tp);
         return RULE_NO_MEMBER;
     }
-    PR_DEBUG("scene idx:%d has statusConditions match type:%d", idx, match_tp);
+    PR_DEBUG("scene idx:%d has statusConditions match type:%d", at.idx, match_tp);
     const cJSON* conditions = list_of(json, "statusConditions");
     if (!conditions) return 0;
 
     STA_COND_SET_S& set = rule.sta_cond_set.emplace();
     set.match_tp = MATCH_TP_E(match_tp);
-    if (const int ret = sta_conditions_parse(conditions, set); ret != 0)
+    if (const int ret = sta_conditions_parse(conditions, at.strict, set); ret != 0)
         return logged("sta_conditions_parse", ret);
     return logged("conditions_check_gw_id",
-                  check_gateways(rule, set.conditions, scene_linkage_sta_cond_dev_check));
+                  check_gateways(at.strict, set.conditions, scene_linkage_sta_cond_dev_check));
 }
 
-int read_actions(const cJSON* json, int, SCENE_LINKAGE_S& rule) {
+int read_actions(const cJSON* json, RULE_AT_S at, SCENE_LINKAGE_S& rule) {
     if (!rule_number(json, "ruleType")) PR_DEBUG("ruleType is null.");
     rule.ruleType = json_int(json, "ruleType");
     PR_DEBUG("ruleType is:%d.", rule.ruleType);
     const cJSON* actions = cJSON_GetObjectItem(json, "actions");
-    if (const int ret = actions_parse(actions, rule.action_set); ret != 0)
+    if (const int ret = actions_parse(actions, at.strict, rule.action_set); ret != 0)
         return logged("__actions_parse", ret);
-    const int ret = check_gateways(rule, rule.action_set, scene_linkage_gw_member_check);
+    const int ret = check_gateways(at.strict, rule.action_set, scene_linkage_gw_member_check);
     return logged("actions_check_gw_id", ret == 0 ? 0 : OPRT_BAD_JSON);
 }
 
-int read_precondition(const cJSON* json, int, SCENE_LINKAGE_S& rule) {
+int read_precondition(const cJSON* json, RULE_AT_S, SCENE_LINKAGE_S& rule) {
     const cJSON* preconditions = cJSON_GetObjectItem(json, "preConditions");
     if (!preconditions || cJSON_IsNull(preconditions)) return 0;
     PR_DEBUG("Ready pre_condition_parse");
@@ -100,16 +100,16 @@ int read_precondition(const cJSON* json, int, SCENE_LINKAGE_S& rule) {
     return ret;
 }
 
-int build_rule(const cJSON* json, int idx, SCENE_LINKAGE_S& rule) {
+int build_rule(const cJSON* json, RULE_AT_S at, SCENE_LINKAGE_S& rule) {
     for (const auto read :
          {read_conditions, read_status_conditions, read_actions, read_precondition})
-        if (const int ret = read(json, idx, rule); ret != 0) return ret;
+        if (const int ret = read(json, at, rule); ret != 0) return ret;
     if (rule.id.size() > RULE_ID_LEN) {
         PR_ERR("rule_id %s %d is to long.", uni_printable(rule.id).c_str(), int(RULE_ID_LEN));
         return OPRT_MALLOC_FAILED;
     }
     PR_DEBUG("create scene-linkage success.rule_id:%s", uni_printable(rule.id).c_str());
-    PR_DEBUG("idx:%d scene id:%s", idx, uni_printable(rule.id).c_str());
+    PR_DEBUG("idx:%d scene id:%s", at.idx, uni_printable(rule.id).c_str());
     if (rule.cond_set) scene_linkage_cond_set_dump(*rule.cond_set);
     scene_linkage_action_set_dump(rule.action_set);
     return 0;
@@ -121,7 +121,8 @@ void add_scene_name(const std::string& name, const SCENE_LINKAGE_S& rule) {
     PR_DEBUG("rule add name:%s id:%s", uni_printable(name).c_str(), uni_printable(rule.id).c_str());
 }
 
-int read_rule(const cJSON* json, int idx, int linkage_type, bool add_name, PARSED_RULE_S& out) {
+int read_rule(const cJSON* json, RULE_AT_S at, int linkage_type, bool add_name,
+              PARSED_RULE_S& out) {
     const bool has_actions = rule_member(json, "actions", cJSON_Array);
     if (!has_actions || !rule_member(json, "id", cJSON_String)) {
         PR_ERR("ty_cJSON_GetObjectItem error,str:%s", has_actions ? "id" : "actions");
@@ -141,7 +142,7 @@ int read_rule(const cJSON* json, int idx, int linkage_type, bool add_name, PARSE
     rule->id = out.id;
     rule->gmtModified = out.gmtModified;
     rule->linkage_type = linkage_type;
-    if (const int ret = build_rule(json, idx, *rule); ret != 0) return ret;
+    if (const int ret = build_rule(json, at, *rule); ret != 0) return ret;
     if (add_name || scene_linkage_oneclick_get_name_enable_get()) add_scene_name(name, *rule);
     out.rule = rule;
     return 0;
@@ -198,7 +199,7 @@ void dump_action(const ACTION_S& act, int idx) {
 }  // namespace
 
 int scene_linkage_parse_rule(const std::string& text, int linkage_type, bool add_name,
-                             PARSED_RULE_S& out) {
+                             RULE_FROM_E from, PARSED_RULE_S& out) {
     if (!linkage_type_is_valid(linkage_type)) return OPRT_INVALID_PARM;
     PR_DEBUG("__scene_linkage_parse_and_add_2_mag rule_type:%d %s", linkage_type,
              json_shown(text).c_str());
@@ -213,8 +214,9 @@ int scene_linkage_parse_rule(const std::string& text, int linkage_type, bool add
     PR_DEBUG("scene num:%d", json == root.get() ? 1 : cJSON_GetArraySize(root.get()));
 
     PARSED_RULE_S parsed;
-    for (int idx = 0; json; json = json->next, ++idx)
-        if (const int ret = read_rule(json, idx, linkage_type, add_name, parsed); ret != 0)
+    const bool strict = from == RULE_FROM_E::cloud && linkage_type == LINKAGE_CLUSTER;
+    for (RULE_AT_S at = {0, strict}; json; json = json->next, ++at.idx)
+        if (const int ret = read_rule(json, at, linkage_type, add_name, parsed); ret != 0)
             return ret;
     out = std::move(parsed);
     return 0;

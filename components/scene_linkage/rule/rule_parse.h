@@ -25,13 +25,17 @@ struct PARSED_RULE_S {
     SCENE_LINKAGE_PTR rule;  // null: it is disabled
 };
 
+// The gateways in the cloud's rule for the cluster must be members of it now. A stored one
+// may name any that was.
+enum class RULE_FROM_E { cloud, store };
+
 // `text` is a rule, or an array of them of which the last is handed out. A scene's
 // name is registered (scene_name.h) with `add_name` or once the application is ready.
 //
 // -8 no JSON, or no action; -9 "id" or "actions" missing, or no such match type;
 // -3 the id is too long; -4 nothing that the gateways here can do; mostly -1.
 int scene_linkage_parse_rule(const std::string& text, int linkage_type, bool add_name,
-                             PARSED_RULE_S& out);
+                             RULE_FROM_E from, PARSED_RULE_S& out);
 
 int64_t rule_modify_time(const cJSON* rule);  // "gmtModified"; 0 without one
 

@@ -110,7 +110,9 @@ int parse_stored(int linkage_type, STORED_S& out) {
     const auto parse = [&](const std::string& id, const std::string& json) {
         PR_DEBUG("parse ruleID:%s ", uni_printable(id).c_str());
         PARSED_RULE_S parsed;
-        if (const int ret = scene_linkage_parse_rule(json, linkage_type, false, parsed); ret != 0) {
+        if (const int ret =
+                scene_linkage_parse_rule(json, linkage_type, false, RULE_FROM_E::store, parsed);
+            ret != 0) {
             PR_ERR("parse ruleID:%s err,ret:%d.", uni_printable(id).c_str(), ret);
             out.failed.push_back(id);
         } else if (parsed.id != id) {
@@ -153,9 +155,7 @@ std::optional<RULE_TAKEN_S> scene_linkage_rule_take(int linkage_type, uint32_t e
                                                     const std::string& json) {
     LOG_CALL(scene_linkage_name_del(linkage_type, rule_id));  // the parser adds the new one
     PARSED_RULE_S parsed;
-    scene_linkage_gw_check_strict_set(linkage_type == LINKAGE_CLUSTER);
-    const int ret = scene_linkage_parse_rule(json, linkage_type, false, parsed);
-    scene_linkage_gw_check_strict_set(false);
+    const int ret = scene_linkage_parse_rule(json, linkage_type, false, RULE_FROM_E::cloud, parsed);
     if (ret != 0)
         PR_ERR("scene_linkage_parse_rule %s, err:%d", uni_printable(rule_id).c_str(), ret);
 

@@ -11,14 +11,16 @@ namespace {
 
 using RuleParse = Rules;
 
-int code_of(const std::string& text, int linkage_type = LINKAGE_OWN) {
+int code_of(const std::string& text, int linkage_type = LINKAGE_OWN,
+            RULE_FROM_E from = RULE_FROM_E::store) {
     PARSED_RULE_S parsed;
-    return scene_linkage_parse_rule(text, linkage_type, false, parsed);
+    return scene_linkage_parse_rule(text, linkage_type, false, from, parsed);
 }
 
 SCENE_LINKAGE_S parsed(const std::string& text) {
     PARSED_RULE_S out;
-    EXPECT_EQ(scene_linkage_parse_rule(text, LINKAGE_OWN, false, out), 0) << text;
+    EXPECT_EQ(scene_linkage_parse_rule(text, LINKAGE_OWN, false, RULE_FROM_E::store, out), 0)
+        << text;
     return out.rule ? *out.rule : SCENE_LINKAGE_S();
 }
 
@@ -153,7 +155,9 @@ TEST_F(RuleParse, KeepsLargeNumbersWhole) {
 
 TEST_F(RuleParse, ADisabledRuleHasOnlyItsIdAndTime) {
     PARSED_RULE_S out;
-    ASSERT_EQ(scene_linkage_parse_rule(hall("'enabled':false,'matchType':9"), 0, false, out), 0);
+    ASSERT_EQ(scene_linkage_parse_rule(hall("'enabled':false,'matchType':9"), 0, false,
+                                       RULE_FROM_E::store, out),
+              0);
     EXPECT_EQ(out.id, "hall");
     EXPECT_EQ(out.gmtModified, 1750000000000);
     EXPECT_FALSE(out.rule);
@@ -185,10 +189,8 @@ TEST_F(RuleParse, StrictlyARuleOfTheClusterNamesOnlyMembers) {
         {status("gw4"), -1},
     };
     for (const auto& [text, code] : cases) {
-        scene_linkage_gw_check_strict_set(true);
-        EXPECT_EQ(code_of(text, LINKAGE_CLUSTER), code) << text;
-        EXPECT_EQ(code_of(text, LINKAGE_OWN), 0) << text;
-        scene_linkage_gw_check_strict_set(false);
+        EXPECT_EQ(code_of(text, LINKAGE_CLUSTER, RULE_FROM_E::cloud), code) << text;
+        EXPECT_EQ(code_of(text, LINKAGE_OWN, RULE_FROM_E::cloud), 0) << text;
         EXPECT_EQ(code_of(text, LINKAGE_CLUSTER), 0) << text;
     }
 }
@@ -267,7 +269,8 @@ TEST_F(RuleParse, SurvivesSpoiltInput) {
                 rule("hall", {mutate.pick(conditions), mutate.pick(conditions)},
                      {mutate.pick(actions), mutate.pick(actions)}, mutate.pick(more));
             PARSED_RULE_S out;
-            if (scene_linkage_parse_rule(mutate.json(sound), LINKAGE_OWN, false, out) != 0 ||
+            if (scene_linkage_parse_rule(mutate.json(sound), LINKAGE_OWN, false, RULE_FROM_E::store,
+                                         out) != 0 ||
                 !out.rule)
                 return false;
             (void)scene_linkage_rule_update_single(out.rule, LINKAGE_OWN);

@@ -151,7 +151,8 @@ void report(const std::string& dev_id, const std::string& dps, uint8_t form) {
 
 void put(const std::string& text, int linkage_type) {
     PARSED_RULE_S parsed;
-    ASSERT_EQ(scene_linkage_parse_rule(text, linkage_type, false, parsed), 0) << text;
+    ASSERT_EQ(scene_linkage_parse_rule(text, linkage_type, false, RULE_FROM_E::store, parsed), 0)
+        << text;
     ASSERT_EQ(scene_linkage_rule_update_single(parsed.rule, linkage_type), 0);
     settle();
 }
