@@ -12,7 +12,7 @@ cd "$1" || exit 1
 } | awk '
 # Folders whose subfolders have no order yet.
 BEGIN {
-    count = split("lan_cluster tal_zigbee_host_slabs", waiting, " ")
+    count = split("tal_zigbee_host_slabs", waiting, " ")
     for (i = 1; i <= count; i++) unordered[waiting[i]]
 }
 

@@ -1,16 +1,15 @@
 #include "lan_cluster/cluster_runner.h"
 
-#include <atomic>
 #include <mutex>
 
 #include "gw_cntl/gw_cntl.h"
 #include "lan/rori_svc_lan.h"
-#include "lan_cluster/cluster_thread.h"
-#include "lan_cluster/cluster_udp.h"
 #include "lan_cluster/home/cloud_nodes.h"
 #include "lan_cluster/home/local_keys.h"
 #include "lan_cluster/messages/pub_sub.h"
 #include "lan_cluster/messages/reliable_trans.h"
+#include "lan_cluster/node/cluster_loop.h"
+#include "lan_cluster/node/cluster_udp.h"
 #include "lan_cluster/rpc/key_exch_nodes.h"
 #include "lan_cluster/rpc/lan_rpc.h"
 #include "runtime/callback.h"
@@ -18,7 +17,6 @@
 #include "runtime/gw_thread_pool_temp.h"
 #include "runtime/json_ptr.h"
 #include "runtime/log_call.h"
-#include "runtime/plat_clock.h"
 #include "runtime/uni_random.h"
 #include "storage/gw_kv_db.h"
 #include "storage/rori_ws_db.h"
@@ -26,20 +24,13 @@
 namespace {
 
 constexpr char HOMES_RECORD[] = "dev_cls_info";
-constexpr int DROPPABLE_MAX = 400;  // of the 1000 places in the thread's queue
 constexpr size_t HOME_CBS_MAX = 4;
 
-void on_tick();
-
 struct STATE_S {
-    std::atomic<CLUSTER_S*> cluster = nullptr;  // what it points to is of "lan_dev" alone
-    std::atomic<int> droppable = 0;             // such events that wait
-    LanDevTimer timer{on_tick};
     GW_THRD_TEMP_HDL reports;
     GW_THRD_TEMP_HDL queries;
 
     std::mutex mtx;  // guards everything below
-    std::shared_ptr<const CLUSTER_VIEW_S> view = std::make_shared<CLUSTER_VIEW_S>();
     std::vector<LAN_HOME_CHANGE_CB> home_cbs;
     LAN_LOCALKEY_CB get_localkey;
 };
@@ -48,30 +39,6 @@ struct STATE_S {
 STATE_S& state() {
     static auto* st = new STATE_S;
     return *st;
-}
-
-void show(const CLUSTER_S& c) {
-    auto view = std::make_shared<const CLUSTER_VIEW_S>(CLUSTER_VIEW_S{
-        c.own, election_role_is_on(c), c.nodes, c.supervision.session_key,
-        supervision_session_ip(c), supervision_master_ips(c), c.election.confirm_ms});
-    STATE_S& st = state();
-    const std::lock_guard lock(st.mtx);
-    st.view.swap(view);
-}
-
-void show() {
-    show(*state().cluster);
-}
-
-void step(const CLUSTER_EVENT& event) {
-    STATE_S& st = state();
-    const int64_t next_ms = cluster_step(*st.cluster, plat_now_ms(), event);
-    show();
-    st.timer.start(next_ms - plat_now_ms());  // there always is a tick
-}
-
-void on_tick() {
-    step({});
 }
 
 void write_homes(const std::string& text) {
@@ -169,22 +136,22 @@ public:
     void reset_peer(const std::string& id) override { lan_msg_peer_node_clear_com_stat(id); }
 
     void role_changed(const LAN_CLUSTER_ROLE_S& role) override {
-        show();
+        cluster_show();
         __cluster_status_change_cb(role);
     }
     void members_changed(std::span<const std::string> ids) override {
-        show();
+        cluster_show();
         __cluster_node_info_change_cb(ids);
     }
     void member_changed(const std::string& id, LAN_NODE_ST_E node_state) override {
-        show();
+        cluster_show();
         __cluster_node_single_change_cb(id, node_state);
     }
     void home_changed(const std::string& id, LAN_HOME_ST_E home) override {
         std::unique_lock lock(state().mtx);
         const auto callbacks = state().home_cbs;
         lock.unlock();
-        if (!callbacks.empty()) show();
+        if (!callbacks.empty()) cluster_show();
         for (const auto& tell : callbacks) tell(id, home);
     }
     void suspended(bool is_suspended) override {
@@ -201,43 +168,19 @@ int cluster_runner_start(const LAN_CLUSTER_PROFILE_S& profile, LAN_CLUSTER_NODE_
     STATE_S& st = state();
     int ret = gw_thread_pool_temp_get(st.reports);
     if (ret == OPRT_OK) ret = gw_thread_pool_temp_get(st.queries);
-    if (ret == OPRT_OK) ret = st.timer.result();
+    if (ret == OPRT_OK) ret = cluster_loop_init();
     if (ret != OPRT_OK) return ret;
 
     auto* c = new CLUSTER_S{*new Gateway, profile, std::move(own), get_gw_cntl()->gw_if.lpv};
     load_table(c->nodes);
     c->nodes.records.erase(c->own.id);  // the cloud tells the own key too
     lan_cluster_node_info_init(c->own.id);
-    show(*c);
-    st.cluster = c;
-    return lan_dev_module_post([=] { step([=](CLUSTER_S& on) { cluster_start(on, role_on); }); });
+    return cluster_loop_start(*c, role_on);
 }
 
 void cluster_runner_forget_homes() {
     write_homes("");
     cluster_post(multi_home_forget);
-}
-
-void cluster_post(CLUSTER_EVENT event) {
-    if (!state().cluster) return;
-    (void)lan_dev_module_post([event = std::move(event)] { step(event); });  // logged
-}
-
-void cluster_post_or_drop(CLUSTER_EVENT event) {
-    STATE_S& st = state();
-    if (!st.cluster || st.droppable >= DROPPABLE_MAX) return;
-    st.droppable++;
-    const int ret = lan_dev_module_post([&st, event = std::move(event)] {
-        st.droppable--;
-        step(event);
-    });
-    if (ret != OPRT_OK) st.droppable--;
-}
-
-std::shared_ptr<const CLUSTER_VIEW_S> cluster_view() {
-    STATE_S& st = state();
-    const std::lock_guard lock(st.mtx);
-    return st.view;
 }
 
 int lan_master_node_report_ack(const cJSON* result) {

@@ -1,37 +1,20 @@
-// The gateway's one CLUSTER_S (cluster_state.h): runs it on "lan_dev", and carries
-// out what it decides with the sockets, the cloud and the stores.
+// Starts the gateway's one CLUSTER_S (cluster_state.h), and carries out what it decides
+// with the sockets, the cloud and the stores.
 //
-// Call from any thread; nothing here waits. Before the start events are dropped.
+// Call from any thread; nothing here waits.
 #pragma once
 
 #include <cjson/cJSON.h>
 
 #include <functional>
-#include <memory>
 #include <string>
-#include <vector>
+#include <string_view>
 
-#include "lan_cluster/cluster_state.h"
+#include "lan_cluster/decisions/cluster_state.h"
 
 int cluster_runner_start(const LAN_CLUSTER_PROFILE_S& profile, LAN_CLUSTER_NODE_BRIEF_S own,
                          bool role_on);
 void cluster_runner_forget_homes();
-
-void cluster_post(CLUSTER_EVENT event);
-// For what a stranger can cause at any rate, so that it can't crowd out the others.
-void cluster_post_or_drop(CLUSTER_EVENT event);
-
-// What other threads may read: a copy, made at each step and before each callback.
-struct CLUSTER_VIEW_S {
-    LAN_CLUSTER_NODE_BRIEF_S own;  // empty before the start
-    bool role_on = true;
-    NODE_TABLE_S nodes;
-    std::string session_key;           // of this node; empty: its local key serves
-    uint32_t session_ip = 0;           // 0: that session is with another master
-    std::vector<uint32_t> master_ips;  // see supervision_master_ips
-    int64_t confirm_ms = 0;            // the master's last
-};
-std::shared_ptr<const CLUSTER_VIEW_S> cluster_view();  // never null
 
 // The answer to a node report, when the installer's tool brings it in the cloud's place.
 int lan_master_node_report_ack(const cJSON* result);

@@ -7,7 +7,6 @@
 #include "lan/lan_net_svr.h"
 #include "lan_cluster/cluster_runner.h"
 #include "lan_cluster/cluster_thread.h"
-#include "lan_cluster/cluster_udp.h"
 #include "lan_cluster/home/local_keys.h"
 #include "lan_cluster/messages/dp_query.h"
 #include "lan_cluster/messages/dp_report_sync.h"
@@ -15,6 +14,8 @@
 #include "lan_cluster/messages/pub_sub.h"
 #include "lan_cluster/messages/pub_sub_center.h"
 #include "lan_cluster/messages/reliable_trans.h"
+#include "lan_cluster/node/cluster_loop.h"
+#include "lan_cluster/node/cluster_udp.h"
 #include "lan_cluster/rpc/key_exch_nodes.h"
 #include "lan_cluster/rpc/lan_rpc.h"
 #include "network_link/events.h"
@@ -163,19 +164,6 @@ std::function<int()> on_a_gateway(int (*init)()) {
     return [init] { return profile().gateway_services ? init() : OPRT_OK; };
 }
 
-// What one was last heard to be.
-int find_heard(std::string_view id, LAN_CLUSTER_NODE_S& out) {
-    if (id.empty()) {
-        PR_ERR("param is invalid ");
-        return OPRT_INVALID_PARM;
-    }
-    const auto view = cluster_view();
-    const NODE_RECORD_S* node = view->nodes.find(id);
-    if (!node || !node->heard_ms || !view->nodes.admits(*node)) return OPRT_NOT_FOUND;
-    out = *node;
-    return OPRT_OK;
-}
-
 }  // namespace
 
 void lan_cluster_set_profile(const LAN_CLUSTER_PROFILE_S& profile) {
@@ -234,20 +222,6 @@ bool lan_dev_base_can_be_master() {
     return lan_cluster_cap_can_be_master(lan_dev_base_get_cap());
 }
 
-std::string lan_dev_module_get_my_id() {
-    return cluster_view()->own.id;
-}
-
-int lan_cluster_get_my_node(LAN_CLUSTER_NODE_BRIEF_S& out) {
-    const auto view = cluster_view();
-    if (view->own.id.empty()) {
-        PR_ERR("param in invalid");
-        return OPRT_INVALID_PARM;
-    }
-    out = view->own;
-    return OPRT_OK;
-}
-
 uint32_t lan_cluster_get_master_alive_time() {
     if (lan_cluster_role().status != LAN_CLS_ST_MASTER)
         return uint32_t(cluster_view()->confirm_ms / 1000);
@@ -259,30 +233,4 @@ int lan_dev_base_is_local_ctrl_allowed() {
     if (status == LAN_CLS_ST_MASTER) return lan_cluster_node_get_num() > 0;
     const uint32_t heard_s = lan_cluster_get_master_alive_time();
     return status == LAN_CLS_ST_NODE && now_s() - heard_s < LOCAL_CONTROL_S;
-}
-
-int lan_dev_base_topo_is_udp_node(std::string_view id) {
-    if (id.empty()) {
-        PR_ERR("param is invalid ");
-        return OPRT_INVALID_PARM;
-    }
-    const auto view = cluster_view();
-    const NODE_RECORD_S* node = view->nodes.find(id);
-    return node && node->known ? OPRT_OK : OPRT_NOT_FOUND;
-}
-
-int lan_dev_base_topo_get_node_ability(std::string_view id, uint32_t& ability) {
-    LAN_CLUSTER_NODE_S node;
-    const int ret = find_heard(id, node);
-    if (ret == OPRT_OK) ability = node.lan_ablilty;
-    return ret;
-}
-
-int lan_dev_base_topo_get_node_cap(std::string_view id, uint16_t& cap) {
-    LAN_CLUSTER_NODE_S node;
-    node.cap = lan_dev_base_get_cap();
-    const bool is_own = !id.empty() && id == lan_dev_module_get_my_id();
-    const int ret = is_own ? OPRT_OK : find_heard(id, node);
-    if (ret == OPRT_OK) cap = node.cap;
-    return ret;
 }

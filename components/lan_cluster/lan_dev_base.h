@@ -1,5 +1,4 @@
-// The start of the cluster, the cloud's switch for it, and what it knows of the
-// gateways on the LAN.
+// The start of the cluster, and the cloud's switch for it.
 //
 // Call from any thread. Only the start waits; nothing calls back.
 //
@@ -11,10 +10,8 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 #include <string_view>
 
-#include "lan_cluster/cluster_node.h"
 #include "lan_cluster/cluster_profile.h"
 
 void lan_cluster_set_profile(const LAN_CLUSTER_PROFILE_S& profile);  // before the start
@@ -33,21 +30,9 @@ void lan_cluster_forget_home();
 
 uint16_t lan_dev_base_get_cap();  // of the profile, also while the role is off
 bool lan_dev_base_can_be_master();
-std::string lan_dev_module_get_my_id();                      // empty before the start
-int lan_cluster_get_my_node(LAN_CLUSTER_NODE_BRIEF_S& out);  // -2 before the start
 
 // In seconds of plat_now_ms: the master's last confirm. On the master now, or 0
 // while it has no members.
 uint32_t lan_cluster_get_master_alive_time();
 // 1 on a master with members and on a node that heard its master within a minute; else 0.
 int lan_dev_base_is_local_ctrl_allowed();
-
-// 0 for a gateway that is or once was a member here, else -6; -2 for no id.
-int lan_dev_base_topo_is_udp_node(std::string_view id);
-// No gateway is reached over TCP alone.
-inline int lan_dev_base_topo_is_no_udp_node(std::string_view) {
-    return 0;
-}
-// Of another gateway of this home, as it was last heard (LAN_ABILITY_E); else -6.
-int lan_dev_base_topo_get_node_ability(std::string_view id, uint32_t& ability);
-int lan_dev_base_topo_get_node_cap(std::string_view id, uint16_t& cap);  // also of this one

@@ -5,9 +5,9 @@
 #include <utility>
 #include <vector>
 
-#include "lan_cluster/cluster_udp.h"
 #include "lan_cluster/deadline.h"
 #include "lan_cluster/lan_cluster.h"
+#include "lan_cluster/node/cluster_udp.h"
 #include "lan_device/lan_dev_list.h"
 #include "lan_device/lan_dev_localkey.h"
 #include "lan_device/lan_subdev_ol.h"

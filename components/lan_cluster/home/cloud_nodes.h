@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "lan_cluster/cluster_node.h"
-#include "lan_cluster/home/multi_home.h"
+#include "lan_cluster/decisions/multi_home.h"
 
 // The master's report of its members and itself. In `acks` the accepted come first.
 int http_gw_lan_node_report(std::span<const std::string> ids,

@@ -4,8 +4,8 @@
 #include <optional>
 
 #include "lan/rare_log.h"
-#include "lan_cluster/cluster_runner.h"
 #include "lan_cluster/messages/reliable_trans.h"
+#include "lan_cluster/node/cluster_loop.h"
 #include "lan_cluster/rpc/lan_rpc.h"
 #include "runtime/json_shown.h"
 #include "runtime/plat_clock.h"

@@ -8,9 +8,9 @@
 
 #include "lan_cluster/cluster_thread.h"
 #include "lan_cluster/lan_cluster.h"
-#include "lan_cluster/lan_dev_base.h"
 #include "lan_cluster/messages/lan_simple_mq.h"
 #include "lan_cluster/messages/pub_sub_center.h"
+#include "lan_cluster/node/heard_nodes.h"
 #include "runtime/json_ptr.h"
 #include "runtime/json_shown.h"
 #include "runtime/steps.h"

@@ -8,8 +8,8 @@
 
 #include "lan_cluster/cluster_thread.h"
 #include "lan_cluster/lan_cluster.h"
-#include "lan_cluster/lan_dev_base.h"
 #include "lan_cluster/messages/lan_simple_mq.h"
+#include "lan_cluster/node/heard_nodes.h"
 #include "runtime/json_find.h"
 #include "runtime/json_ptr.h"
 #include "runtime/json_shown.h"

@@ -9,14 +9,10 @@
 #include <functional>
 #include <string>
 
+#include "lan_cluster/decisions/supervision.h"
+
 constexpr uint16_t LAN_KEY_EXCH_PORT = 6682;
 
-struct LAN_KEY_EXCH_RESULT_S {
-    int result = 0;
-    std::string key;             // the session key, after success
-    uint32_t ip = 0;             // of the other end
-    std::string master_id = {};  // whom node B followed when it began
-};
 using LAN_KEY_EXCH_CB = std::function<void(const LAN_KEY_EXCH_RESULT_S& outcome)>;
 
 // `tell` hears how it finished, within 30 s, unless it is cancelled before.

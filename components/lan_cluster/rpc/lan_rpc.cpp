@@ -10,7 +10,7 @@
 #include "lan/lan_wake.h"
 #include "lan/rare_log.h"
 #include "lan/rori_svc_lan.h"
-#include "lan_cluster/cluster_runner.h"
+#include "lan_cluster/node/cluster_loop.h"
 #include "lan_cluster/shared_socket.h"
 #include "network_link/events.h"
 #include "runtime/bytes.h"

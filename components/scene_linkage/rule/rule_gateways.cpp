@@ -6,7 +6,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "lan_cluster/cluster_node.h"
 #include "lan_cluster/lan_cluster.h"
-#include "lan_cluster/lan_dev_base.h"
+#include "lan_cluster/node/heard_nodes.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 

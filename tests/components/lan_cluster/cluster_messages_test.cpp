@@ -3,11 +3,11 @@
 
 #include "lan_cluster/cluster_thread.h"
 #include "lan_cluster/lan_cluster.h"
-#include "lan_cluster/lan_dev_base.h"
 #include "lan_cluster/messages/dp_query.h"
 #include "lan_cluster/messages/dp_report_sync.h"
 #include "lan_cluster/messages/lan_simple_mq.h"
 #include "lan_cluster/messages/pub_sub_center.h"
+#include "lan_cluster/node/heard_nodes.h"
 #include "runtime/json_ptr.h"
 #include "smart_frame/dp_model.h"
 #include "tests/components/lan_cluster/cluster_stores.h"

@@ -8,7 +8,7 @@
 #include <random>
 #include <set>
 
-#include "lan_cluster/cluster_state.h"
+#include "lan_cluster/decisions/cluster_state.h"
 
 class SimulatedLan;
 

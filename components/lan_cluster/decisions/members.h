@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-#include "lan_cluster/node_table.h"
+#include "lan_cluster/decisions/node_table.h"
 
 struct CLUSTER_S;
 

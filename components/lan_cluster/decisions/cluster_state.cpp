@@ -1,4 +1,4 @@
-#include "lan_cluster/cluster_state.h"
+#include "lan_cluster/decisions/cluster_state.h"
 
 #include <algorithm>
 #include <utility>

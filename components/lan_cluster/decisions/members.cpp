@@ -1,9 +1,9 @@
-#include "lan_cluster/members.h"
+#include "lan_cluster/decisions/members.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "lan_cluster/cluster_state.h"
+#include "lan_cluster/decisions/cluster_state.h"
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 

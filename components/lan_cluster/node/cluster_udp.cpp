@@ -1,4 +1,4 @@
-#include "lan_cluster/cluster_udp.h"
+#include "lan_cluster/node/cluster_udp.h"
 
 #include <array>
 
@@ -7,7 +7,7 @@
 #include "lan/lan_broadcast.h"
 #include "lan/lan_net_svr.h"
 #include "lan/rare_log.h"
-#include "lan_cluster/cluster_runner.h"
+#include "lan_cluster/node/cluster_loop.h"
 #include "lan_cluster/shared_socket.h"
 #include "network_link/events.h"
 #include "runtime/bytes.h"

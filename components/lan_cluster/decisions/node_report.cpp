@@ -1,8 +1,8 @@
-#include "lan_cluster/home/node_report.h"
+#include "lan_cluster/decisions/node_report.h"
 
 #include <vector>
 
-#include "lan_cluster/cluster_state.h"
+#include "lan_cluster/decisions/cluster_state.h"
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
 

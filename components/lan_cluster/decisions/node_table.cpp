@@ -1,4 +1,4 @@
-#include "lan_cluster/node_table.h"
+#include "lan_cluster/decisions/node_table.h"
 
 #include <tuple>
 #include <utility>

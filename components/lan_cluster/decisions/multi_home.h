@@ -14,7 +14,7 @@
 
 #include "lan/rare_log.h"
 #include "lan_cluster/deadline.h"
-#include "lan_cluster/node_table.h"
+#include "lan_cluster/decisions/node_table.h"
 
 struct CLUSTER_S;
 

@@ -12,7 +12,6 @@
 
 #include "lan_cluster/deadline.h"
 #include "lan_cluster/lan_cluster.h"
-#include "lan_cluster/rpc/key_exch_nodes.h"
 
 struct CLUSTER_S;
 
@@ -38,5 +37,11 @@ uint32_t supervision_session_ip(const CLUSTER_S& c);
 std::vector<uint32_t> supervision_master_ips(const CLUSTER_S& c);
 
 // Events.
+struct LAN_KEY_EXCH_RESULT_S {
+    int result = 0;
+    std::string key;             // the session key, after success
+    uint32_t ip = 0;             // of the other end
+    std::string master_id = {};  // whom node B followed when it began
+};
 void __nodeB_key_exch_result_cb(CLUSTER_S& c, const LAN_KEY_EXCH_RESULT_S& outcome);  // success
 void supervision_peer_silent(CLUSTER_S& c, const std::string& id);  // for an hour; in both roles

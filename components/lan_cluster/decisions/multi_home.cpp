@@ -1,9 +1,9 @@
-#include "lan_cluster/home/multi_home.h"
+#include "lan_cluster/decisions/multi_home.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "lan_cluster/cluster_state.h"
+#include "lan_cluster/decisions/cluster_state.h"
 #include "runtime/json_ptr.h"
 #include "runtime/tal_log.h"
 #include "runtime/types.h"

@@ -1,8 +1,8 @@
-#include "lan_cluster/member_keys.h"
+#include "lan_cluster/decisions/member_keys.h"
 
 #include <algorithm>
 
-#include "lan_cluster/cluster_state.h"
+#include "lan_cluster/decisions/cluster_state.h"
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
 

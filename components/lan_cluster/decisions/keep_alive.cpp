@@ -1,8 +1,8 @@
-#include "lan_cluster/keep_alive.h"
+#include "lan_cluster/decisions/keep_alive.h"
 
 #include <algorithm>
 
-#include "lan_cluster/cluster_state.h"
+#include "lan_cluster/decisions/cluster_state.h"
 #include "runtime/tal_log.h"
 
 namespace {

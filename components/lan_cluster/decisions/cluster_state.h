@@ -14,15 +14,15 @@
 #include <string>
 
 #include "lan_cluster/cluster_profile.h"
-#include "lan_cluster/cluster_world.h"
-#include "lan_cluster/election.h"
-#include "lan_cluster/home/multi_home.h"
-#include "lan_cluster/home/node_report.h"
-#include "lan_cluster/keep_alive.h"
-#include "lan_cluster/member_keys.h"
-#include "lan_cluster/members.h"
-#include "lan_cluster/node_table.h"
-#include "lan_cluster/supervision.h"
+#include "lan_cluster/decisions/cluster_world.h"
+#include "lan_cluster/decisions/election.h"
+#include "lan_cluster/decisions/keep_alive.h"
+#include "lan_cluster/decisions/member_keys.h"
+#include "lan_cluster/decisions/members.h"
+#include "lan_cluster/decisions/multi_home.h"
+#include "lan_cluster/decisions/node_report.h"
+#include "lan_cluster/decisions/node_table.h"
+#include "lan_cluster/decisions/supervision.h"
 
 struct CLUSTER_S {
     ClusterWorld& world;

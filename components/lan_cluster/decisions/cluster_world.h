@@ -8,8 +8,8 @@
 #include <span>
 #include <string>
 
+#include "lan_cluster/decisions/node_table.h"
 #include "lan_cluster/lan_cluster.h"
-#include "lan_cluster/node_table.h"
 
 constexpr uint32_t LAN_EVERYBODY = 0xFFFFFFFF;
 

@@ -1,8 +1,8 @@
-#include "lan_cluster/election.h"
+#include "lan_cluster/decisions/election.h"
 
 #include <utility>
 
-#include "lan_cluster/cluster_state.h"
+#include "lan_cluster/decisions/cluster_state.h"
 #include "runtime/tal_log.h"
 #include "runtime/types.h"
 
