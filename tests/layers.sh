@@ -10,12 +10,6 @@ cd "$1" || exit 1
     grep -H . components/*/CMakeLists.txt platform/*/CMakeLists.txt
     grep -rE '^#include "' components platform
 } | awk '
-# Folders whose subfolders have no order yet.
-BEGIN {
-    count = split("tal_zigbee_host_slabs", waiting, " ")
-    for (i = 1; i <= count; i++) unordered[waiting[i]]
-}
-
 function fault(text) { if (!(text in told)) print text; told[text]; bad = 1 }
 
 # Subfolders that a plus joins share a level.
@@ -75,7 +69,7 @@ file == "CMakeLists.txt" { note_build_line(part[2], text); next }
 END {
     for (key in subfolders) {
         split(key, part, SUBSEP)
-        if (!(key in level) && !(part[1] in unordered))
+        if (!(key in level))
             fault(part[1] "/CMakeLists.txt does not name the place of " part[2])
     }
     exit bad

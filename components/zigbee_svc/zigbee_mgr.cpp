@@ -27,7 +27,7 @@
 #include "svc_gw_base/rori_iot_api.h"
 #include "tal_zigbee_host_slabs/files/host_paths.h"
 #include "tal_zigbee_host_slabs/host_channel.h"
-#include "tal_zigbee_host_slabs/loop/host_child.h"
+#include "tal_zigbee_host_slabs/host_child.h"
 #include "tal_zigbee_host_slabs/loop/host_process.h"
 #include "tal_zigbee_host_slabs/rori_gw_host_init.h"
 #include "zigbee_svc/device_layer.h"

@@ -8,7 +8,7 @@
 #include "ravlo_cxx/stTask.h"
 #include "ravlo_cxx/system_clock.h"
 #include "runtime/heap.h"
-#include "tal_zigbee_host_slabs/loop/host_child.h"
+#include "tal_zigbee_host_slabs/host_child.h"
 
 int main(int argc, char** argv) {
     heap_share();

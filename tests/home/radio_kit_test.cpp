@@ -1,7 +1,7 @@
 // The radio kit as a whole program: small_host.cpp on the radio's serial port.
 #include "runtime/uni_codec.h"
 #include "storage/store_file.h"
-#include "tal_zigbee_host_slabs/ncp/host_storage.h"
+#include "tal_zigbee_host_slabs/files/host_storage.h"
 #include "tests/home/home_fixture.h"
 
 namespace {

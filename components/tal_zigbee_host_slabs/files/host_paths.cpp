@@ -8,8 +8,6 @@
 #include "runtime/bytes.h"
 #include "runtime/tal_log.h"
 #include "storage/store_file.h"
-#include "tal_zigbee_host_slabs/files/host_operate.h"
-#include "tal_zigbee_host_slabs/files/table_files.h"
 
 namespace {
 
@@ -56,15 +54,6 @@ STATE_S& state() {
 }
 
 }  // namespace
-
-int rori_gw_host_set_path(const HOST_DIR_CFG_S& cfg) {
-    host_paths_set(cfg);
-    rori_gw_host_print_path();
-    PR_DEBUG("device table file flag is %u", rori_gw_host_dev_flag_get());
-    const int ret = rori_gw_host_operate_init();
-    if (ret != 0) PR_ERR("rori_gw_host_set_path error: %d", ret);
-    return ret;
-}
 
 void host_paths_set(const HOST_DIR_CFG_S& cfg) {
     HOST_PATHS_S paths;

@@ -7,7 +7,7 @@
 
 #include <string>
 
-#include "tal_zigbee_host_slabs/ncp/host_storage.h"
+#include "tal_zigbee_host_slabs/files/host_storage.h"
 
 // Empty: the default. A folder may lack its last '/'.
 struct HOST_DIR_CFG_S {
@@ -19,9 +19,6 @@ struct HOST_DIR_CFG_S {
 };
 using HOST_PATHS_S = HOST_DIR_CFG_S;  // the same, as whole paths; folders end in '/'
 
-// Sets the paths and gives the host its file callbacks. Host thread only.
-int rori_gw_host_set_path(const HOST_DIR_CFG_S& cfg);
-// Only the paths, for the gateway's side.
 void host_paths_set(const HOST_DIR_CFG_S& cfg);
 
 HOST_PATHS_S rori_gw_host_path_get();

@@ -16,7 +16,7 @@
 #include "runtime/uni_time.h"
 #include "storage/store_file.h"
 #include "tal_zigbee_host_slabs/files/host_paths.h"
-#include "tal_zigbee_host_slabs/ncp/host_storage.h"
+#include "tal_zigbee_host_slabs/files/host_storage.h"
 
 namespace {
 

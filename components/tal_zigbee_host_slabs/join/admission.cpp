@@ -10,10 +10,11 @@
 #include "tal_zigbee_host_slabs/host_cbs.h"
 #include "tal_zigbee_host_slabs/join/discovery.h"
 #include "tal_zigbee_host_slabs/join/long_permit_join.h"
-#include "tal_zigbee_host_slabs/join/unsettled.h"
+#include "tal_zigbee_host_slabs/ncp/permit_status.h"
+#include "tal_zigbee_host_slabs/ncp/unsettled.h"
 #include "tal_zigbee_host_slabs/ops/devices.h"
+#include "tal_zigbee_host_slabs/ops/link_quality.h"
 #include "tal_zigbee_host_slabs/ops/network.h"
-#include "tal_zigbee_host_slabs/rori_gw_host_lqi.h"
 
 namespace {
 

@@ -11,6 +11,7 @@
 #include "runtime/plat_clock.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
 #include "tal_zigbee_host_slabs/ncp/host_tables.h"
+#include "tal_zigbee_host_slabs/ncp/permit_status.h"
 #include "tal_zigbee_host_slabs/ops/network.h"
 
 namespace {

@@ -17,15 +17,15 @@
 #include "tal_zigbee_host_slabs/host_channel.h"
 #include "tal_zigbee_host_slabs/host_config.h"
 #include "tal_zigbee_host_slabs/join/rori_gw_host_whitelist.h"
-#include "tal_zigbee_host_slabs/join/unsettled.h"
 #include "tal_zigbee_host_slabs/loop/host_backup.h"
 #include "tal_zigbee_host_slabs/loop/host_network.h"
 #include "tal_zigbee_host_slabs/loop/host_radio.h"
 #include "tal_zigbee_host_slabs/loop/host_routes.h"
 #include "tal_zigbee_host_slabs/loop/host_send.h"
 #include "tal_zigbee_host_slabs/loop/host_state.h"
+#include "tal_zigbee_host_slabs/ncp/unsettled.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
-#include "tal_zigbee_host_slabs/rori_gw_host_network_scan.h"
+#include "tal_zigbee_host_slabs/ops/network_scan.h"
 
 namespace {
 

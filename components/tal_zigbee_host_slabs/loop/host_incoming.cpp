@@ -9,7 +9,7 @@
 #include "runtime/plat_clock.h"
 #include "runtime/uni_codec.h"
 #include "tal_zigbee_host_slabs/host_channel.h"
-#include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
+#include "tal_zigbee_host_slabs/interview/rori_gw_host_device_join.h"
 #include "tal_zigbee_host_slabs/loop/held_frames.h"
 #include "tal_zigbee_host_slabs/loop/host_join_reports.h"
 #include "tal_zigbee_host_slabs/loop/host_send.h"

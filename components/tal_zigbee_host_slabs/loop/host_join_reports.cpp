@@ -3,8 +3,8 @@
 #include "runtime/plat_clock.h"
 #include "runtime/tal_os.h"
 #include "tal_zigbee_host_slabs/host_channel.h"
-#include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
-#include "tal_zigbee_host_slabs/join/unsettled.h"
+#include "tal_zigbee_host_slabs/join/join_table.h"
+#include "tal_zigbee_host_slabs/ncp/unsettled.h"
 #include "tal_zigbee_host_slabs/zcl_attribute.h"
 
 namespace {

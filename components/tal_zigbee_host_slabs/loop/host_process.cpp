@@ -6,7 +6,7 @@
 
 #include "runtime/plat_clock.h"
 #include "tal_zigbee_host_slabs/host_channel.h"
-#include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
+#include "tal_zigbee_host_slabs/interview/rori_gw_host_device_join.h"
 #include "tal_zigbee_host_slabs/loop/host_backup.h"
 #include "tal_zigbee_host_slabs/loop/host_commands.h"
 #include "tal_zigbee_host_slabs/loop/host_incoming.h"

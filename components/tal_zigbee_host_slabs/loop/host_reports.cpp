@@ -9,7 +9,7 @@
 #include "subdev/subdev_ext_api.h"
 #include "tal_zigbee_host_slabs/host_channel.h"
 #include "tal_zigbee_host_slabs/host_config.h"
-#include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
+#include "tal_zigbee_host_slabs/interview/rori_gw_host_device_join.h"
 #include "tal_zigbee_host_slabs/join/rori_gw_host_whitelist.h"
 #include "tal_zigbee_host_slabs/loop/host_backup.h"
 #include "tal_zigbee_host_slabs/loop/host_commands.h"
@@ -18,8 +18,8 @@
 #include "tal_zigbee_host_slabs/loop/host_process.h"
 #include "tal_zigbee_host_slabs/loop/host_state.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
-#include "tal_zigbee_host_slabs/rori_gw_host_lqi.h"
-#include "tal_zigbee_host_slabs/rori_gw_host_network_scan.h"
+#include "tal_zigbee_host_slabs/ops/link_quality.h"
+#include "tal_zigbee_host_slabs/ops/network_scan.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 
 #include "tal_zigbee_host_slabs/host_channel.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
-#include "tal_zigbee_host_slabs/rori_gw_host_lqi.h"
+#include "tal_zigbee_host_slabs/ops/link_quality.h"
 
 namespace {
 

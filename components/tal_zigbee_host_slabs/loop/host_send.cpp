@@ -5,7 +5,7 @@
 
 #include "runtime/bytes.h"
 #include "runtime/plat_clock.h"
-#include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
+#include "tal_zigbee_host_slabs/join/join_table.h"
 #include "tal_zigbee_host_slabs/loop/host_incoming.h"
 #include "tal_zigbee_host_slabs/loop/host_network.h"
 #include "tal_zigbee_host_slabs/loop/host_state.h"

@@ -10,8 +10,8 @@
 #include "platform/zigbee/local_clusters.h"
 #include "runtime/tal_log.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
-#include "tal_zigbee_host_slabs/join/unsettled.h"
 #include "tal_zigbee_host_slabs/ncp/gp_switches.h"
+#include "tal_zigbee_host_slabs/ncp/unsettled.h"
 
 namespace {
 

@@ -8,17 +8,17 @@
 #include "runtime/tal_os.h"
 #include "runtime/uni_text.h"
 #include "storage/store_file.h"
+#include "tal_zigbee_host_slabs/files/host_storage.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
-#include "tal_zigbee_host_slabs/join/unsettled.h"
 #include "tal_zigbee_host_slabs/ncp/ezsp_link.h"
 #include "tal_zigbee_host_slabs/ncp/gp_pairing.h"
 #include "tal_zigbee_host_slabs/ncp/gp_switches.h"
 #include "tal_zigbee_host_slabs/ncp/handlers.h"
-#include "tal_zigbee_host_slabs/ncp/host_storage.h"
 #include "tal_zigbee_host_slabs/ncp/host_tables.h"
 #include "tal_zigbee_host_slabs/ncp/ncp_config.h"
 #include "tal_zigbee_host_slabs/ncp/ncp_update.h"
 #include "tal_zigbee_host_slabs/ncp/serial_options.h"
+#include "tal_zigbee_host_slabs/ncp/unsettled.h"
 
 namespace {
 

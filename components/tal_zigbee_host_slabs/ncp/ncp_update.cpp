@@ -9,9 +9,9 @@
 #include "runtime/tal_log.h"
 #include "runtime/tal_os.h"
 #include "storage/store_file.h"
+#include "tal_zigbee_host_slabs/files/host_storage.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
 #include "tal_zigbee_host_slabs/ncp/ezsp_link.h"
-#include "tal_zigbee_host_slabs/ncp/host_storage.h"
 #include "tal_zigbee_host_slabs/ncp/ncp_start.h"
 #include "tal_zigbee_host_slabs/ncp/xmodem.h"
 

@@ -11,13 +11,14 @@
 #include "runtime/bytes.h"
 #include "runtime/plat_clock.h"
 #include "runtime/tal_os.h"
+#include "tal_zigbee_host_slabs/files/host_storage.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
 #include "tal_zigbee_host_slabs/join/discovery.h"
 #include "tal_zigbee_host_slabs/join/long_permit_join.h"
-#include "tal_zigbee_host_slabs/join/unsettled.h"
 #include "tal_zigbee_host_slabs/ncp/gp_switches.h"
-#include "tal_zigbee_host_slabs/ncp/host_storage.h"
 #include "tal_zigbee_host_slabs/ncp/host_tables.h"
+#include "tal_zigbee_host_slabs/ncp/permit_status.h"
+#include "tal_zigbee_host_slabs/ncp/unsettled.h"
 #include "tal_zigbee_host_slabs/ops/network.h"
 
 namespace {

@@ -16,10 +16,11 @@
 #include <type_traits>
 
 #include "platform/zigbee/source_routes.h"
+#include "tal_zigbee_host_slabs/files/host_storage.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
 #include "tal_zigbee_host_slabs/join/discovery.h"
-#include "tal_zigbee_host_slabs/ncp/host_storage.h"
 #include "tal_zigbee_host_slabs/ncp/ncp_start.h"
+#include "tal_zigbee_host_slabs/ncp/permit_status.h"
 #include "tal_zigbee_host_slabs/ops/devices.h"
 #include "tal_zigbee_host_slabs/ops/diagnostics.h"
 #include "tal_zigbee_host_slabs/ops/network.h"

@@ -7,17 +7,15 @@
 #include "platform/zigbee/network_creator.h"
 #include "platform/zigbee/ota_file.h"
 #include "runtime/bytes.h"
+#include "tal_zigbee_host_slabs/files/host_storage.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
 #include "tal_zigbee_host_slabs/ncp/handlers.h"
-#include "tal_zigbee_host_slabs/ncp/host_storage.h"
 #include "tal_zigbee_host_slabs/ncp/ncp_start.h"
 #include "tal_zigbee_host_slabs/ncp/ncp_update.h"
 #include "tal_zigbee_host_slabs/ncp/serial_options.h"
 #include "tal_zigbee_host_slabs/ops/custom_frame.h"
 
 namespace {
-
-int permit_status = Z3_PERMIT_CLOSED;
 
 // What the last network has left in the radio. If it stays, it only takes up room.
 void clear_radio_tables() {
@@ -136,15 +134,6 @@ int z3_slabs_InstallInfo(const Z3_INSTALL_CODE_S& install) {
     else
         PR_ERR("Error joining dev :%s with key, status:%x.", id.c_str(), status);
     return status;
-}
-
-int z3_slabs_SetNetworkStatus(int status) {
-    PR_DEBUG("rori permit net status: %d.", status);
-    return permit_status = status;
-}
-
-int z3_slabs_GetPermitNetStatus() {
-    return permit_status;
 }
 
 int z3_slabs_GetNetworkInfo(TAL_ZG_NWK_INFO_S& info) {

@@ -30,12 +30,6 @@ int z3_slabs_PermitJoinGp(bool on);
 // Opens the network for 180 s, for the one device that has this code.
 int z3_slabs_InstallInfo(const Z3_INSTALL_CODE_S& install);
 
-// How the gateway sees joining; it opens and closes nothing.
-constexpr int Z3_PERMIT_CLOSED = 0;
-constexpr int Z3_PERMIT_LONG = 2;           // see join/long_permit_join.h
-int z3_slabs_SetNetworkStatus(int status);  // returns it
-int z3_slabs_GetPermitNetStatus();
-
 int z3_slabs_GetNetworkInfo(TAL_ZG_NWK_INFO_S& info);  // 0; an unreadable key is all 0xFF
 int z3_slabs_GetNcpVer(Z3_NCP_VER_S& version);
 int z3_slabs_SetRadioPower(int8_t power_dbm);

@@ -9,9 +9,10 @@
 #include "runtime/plat_clock.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
 #include "tal_zigbee_host_slabs/join/admission.h"
+#include "tal_zigbee_host_slabs/join/join_table.h"
 #include "tal_zigbee_host_slabs/join/long_permit_join.h"
-#include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
 #include "tal_zigbee_host_slabs/ncp/gp_switches.h"
+#include "tal_zigbee_host_slabs/ncp/permit_status.h"
 #include "tal_zigbee_host_slabs/ops/custom_frame.h"
 #include "tal_zigbee_host_slabs/ops/network.h"
 

@@ -3,7 +3,8 @@
 
 #include "paper_radio.h"
 #include "runtime/plat_clock.h"
-#include "tal_zigbee_host_slabs/join/unsettled.h"
+#include "tal_zigbee_host_slabs/ncp/permit_status.h"
+#include "tal_zigbee_host_slabs/ncp/unsettled.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
 
 namespace {

@@ -1,8 +1,9 @@
 // The interview's repeats and limits, with a device whose every answer is written here.
 #include "paper_radio.h"
 #include "runtime/uni_codec.h"
-#include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
-#include "tal_zigbee_host_slabs/join/unsettled.h"
+#include "tal_zigbee_host_slabs/join/join_table.h"
+#include "tal_zigbee_host_slabs/ncp/permit_status.h"
+#include "tal_zigbee_host_slabs/ncp/unsettled.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
 #include "tests/mutator.h"
 

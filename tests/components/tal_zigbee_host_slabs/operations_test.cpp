@@ -1,11 +1,12 @@
 // The host API, and what the kit's events become, without a co-processor.
 #include "paper_radio.h"
 #include "tal_zigbee_host_slabs/host_config.h"
-#include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
+#include "tal_zigbee_host_slabs/interview/rori_gw_host_device_join.h"
+#include "tal_zigbee_host_slabs/ncp/permit_status.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
+#include "tal_zigbee_host_slabs/ops/link_quality.h"
+#include "tal_zigbee_host_slabs/ops/network_scan.h"
 #include "tal_zigbee_host_slabs/rori_gw_host_init.h"
-#include "tal_zigbee_host_slabs/rori_gw_host_lqi.h"
-#include "tal_zigbee_host_slabs/rori_gw_host_network_scan.h"
 
 namespace {
 

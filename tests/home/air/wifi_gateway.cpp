@@ -6,7 +6,7 @@
 
 #include "master/src/gateway.h"
 #include "ravlo_cxx/stTask.h"
-#include "tal_zigbee_host_slabs/loop/host_child.h"
+#include "tal_zigbee_host_slabs/host_child.h"
 #include "tests/home/air/sim_radios.h"
 
 int main(int argc, char** argv) {

@@ -17,7 +17,7 @@
 #include "rori_iot_sdk/gw_mgr.h"
 #include "runtime/steps.h"
 #include "runtime/tal_log.h"
-#include "tal_zigbee_host_slabs/loop/host_child.h"
+#include "tal_zigbee_host_slabs/host_child.h"
 #include "tests/home/test_panel/panel.h"
 
 namespace {

@@ -5,8 +5,8 @@
 
 #include <mutex>
 
+#include "tal_zigbee_host_slabs/files/host_storage.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
-#include "tal_zigbee_host_slabs/ncp/host_storage.h"
 #include "tal_zigbee_host_slabs/ncp/ncp_start.h"
 #include "tests/platform/zigbee/hex.h"
 #include "tests/temp_dir.h"

@@ -12,19 +12,18 @@
 //
 // A read that gets no answer is repeated six times; the two waits last as long
 // as the discovery tries. Then the entry is deleted, and the next join starts anew.
-#include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
+#include "tal_zigbee_host_slabs/interview/rori_gw_host_device_join.h"
 
 #include <algorithm>
-#include <list>
 
 #include "platform/zigbee/device_table.h"
-#include "tal_zigbee_host_slabs/join/basic_reads.h"
-#include "tal_zigbee_host_slabs/join/bind_report.h"
+#include "tal_zigbee_host_slabs/interview/basic_reads.h"
+#include "tal_zigbee_host_slabs/interview/bind_report.h"
+#include "tal_zigbee_host_slabs/interview/join_step.h"
+#include "tal_zigbee_host_slabs/interview/special_reads.h"
 #include "tal_zigbee_host_slabs/join/discovery.h"
-#include "tal_zigbee_host_slabs/join/join_step.h"
-#include "tal_zigbee_host_slabs/join/special_reads.h"
-#include "tal_zigbee_host_slabs/join/unsettled.h"
 #include "tal_zigbee_host_slabs/loop/host_join_reports.h"
+#include "tal_zigbee_host_slabs/ncp/unsettled.h"
 #include "tal_zigbee_host_slabs/ops/host_api.h"
 #include "tal_zigbee_host_slabs/zcl_attribute.h"
 
@@ -40,15 +39,9 @@ constexpr uint32_t BIND_MSG_MAX_TICKS = 500;
 
 using ENTRY = TY_Z3_TABLE_TEMP_S;
 
-// Newest first.
-std::list<ENTRY>& table() {
-    static auto* entries = new std::list<ENTRY>;
-    return *entries;
-}
-
 ENTRY* find(const EUI64& eui64) {
-    const auto entry = std::ranges::find(table(), eui64, &ENTRY::eui64);
-    return entry == table().end() ? nullptr : &*entry;
+    const auto entry = std::ranges::find(dev_z3_table(), eui64, &ENTRY::eui64);
+    return entry == dev_z3_table().end() ? nullptr : &*entry;
 }
 
 ENTRY& find_or_add(const EUI64& eui64) {
@@ -162,49 +155,6 @@ bool repeat_bind_msg(ENTRY& entry) {
 }
 
 }  // namespace
-
-void dev_z3_table_init() {
-    table().clear();
-}
-
-ENTRY* get_dev_z3_table(std::string_view dev_id) {
-    const auto eui64 = z3_eui64_parse(dev_id);
-    ENTRY* entry = eui64 ? find(*eui64) : nullptr;
-    if (entry)
-        PR_DEBUG("get_dev_z3_table: dev:%s, status:%d.", entry->dev_if.nodeEuiStr.c_str(),
-                 entry->dev_if.dev_status);
-    return entry;
-}
-
-ENTRY* get_dev_z3_table_by_nodeid(uint16_t node_id) {
-    PR_DEBUG(" Waring: get_dev_z3_table_by_nodeid nodeid 0x%04x.", node_id);
-    for (ENTRY& entry : table()) {
-        if (entry.dev_if.nodeId != node_id) continue;
-        PR_DEBUG(" find nodeid:0x%04x, status:%d.", node_id, entry.dev_if.dev_status);
-        return &entry;
-    }
-    return nullptr;
-}
-
-ENTRY* add_dev_z3_table(const TY_Z3_DEV_IF_S& dev) {
-    const auto eui64 = z3_eui64_parse(dev.nodeEuiStr);
-    if (!eui64) return nullptr;
-    ENTRY& entry = table().emplace_front();
-    entry.dev_if = dev;
-    entry.eui64 = *eui64;
-    PR_DEBUG(" NOTE: add new dev, now table num = %d.", int(table().size()));
-    return &entry;
-}
-
-int del_dev_z3_table(std::string_view dev_id) {
-    const auto eui64 = z3_eui64_parse(dev_id);
-    const auto entry = std::ranges::find(table(), eui64, &ENTRY::eui64);
-    if (entry == table().end()) return OPRT_OK;
-    PR_DEBUG("will delete temp join table:%s, status:%d.", entry->dev_if.nodeEuiStr.c_str(),
-             entry->dev_if.dev_status);
-    table().erase(entry);
-    return OPRT_OK;
-}
 
 int rori_z3_FastDevJoinCb_handle(const EUI64& eui64, uint16_t node_id) {
     const std::string id = zb_eui64_text(eui64);
@@ -345,7 +295,7 @@ int dev_reset_del_handle(const EUI64& eui64, bool app_deleted) {
 void dev_join_table_tick() {
     // Deleting a device calls back into the table, so it waits until after the walk.
     std::vector<Z3_DELETE_S> unannounced;
-    for (auto next = table().begin(); next != table().end();) {
+    for (auto next = dev_z3_table().begin(); next != dev_z3_table().end();) {
         ENTRY& entry = *next++;
         const std::string& id = entry.dev_if.nodeEuiStr;
         if (plat_now_ms() >= step_due_ms(entry) && !step(entry)) {
@@ -363,7 +313,7 @@ void dev_join_table_tick() {
 
 int64_t dev_join_next_deadline() {
     int64_t due_ms = INT64_MAX;
-    for (const ENTRY& entry : table())
+    for (const ENTRY& entry : dev_z3_table())
         due_ms = std::min({due_ms, step_due_ms(entry), bind_msg_due_ms(entry)});
     return due_ms;
 }

@@ -1,4 +1,4 @@
-#include "tal_zigbee_host_slabs/files/host_operate.h"
+#include "tal_zigbee_host_slabs/loop/host_operate.h"
 
 #include "runtime/tal_os.h"
 #include "tal_zigbee_host_slabs/files/gp_file.h"
@@ -74,4 +74,13 @@ int rori_gw_host_operate_init() {
         .unsettled_load = unsettled_file_read,
     };
     return tal_zigbee_host_host_operate_cbs_reg(0, cbs);
+}
+
+int rori_gw_host_set_path(const HOST_DIR_CFG_S& cfg) {
+    host_paths_set(cfg);
+    rori_gw_host_print_path();
+    PR_DEBUG("device table file flag is %u", rori_gw_host_dev_flag_get());
+    const int ret = rori_gw_host_operate_init();
+    if (ret != 0) PR_ERR("rori_gw_host_set_path error: %d", ret);
+    return ret;
 }

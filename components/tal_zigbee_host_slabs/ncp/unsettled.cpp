@@ -1,4 +1,4 @@
-#include "tal_zigbee_host_slabs/join/unsettled.h"
+#include "tal_zigbee_host_slabs/ncp/unsettled.h"
 
 #include <algorithm>
 #include <set>
@@ -10,7 +10,7 @@
 #include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 #include "tal_zigbee_host_slabs/host_cbs.h"
-#include "tal_zigbee_host_slabs/ops/network.h"
+#include "tal_zigbee_host_slabs/ncp/permit_status.h"
 
 namespace {
 

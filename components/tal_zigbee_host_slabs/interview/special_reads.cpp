@@ -1,4 +1,4 @@
-#include "tal_zigbee_host_slabs/join/special_reads.h"
+#include "tal_zigbee_host_slabs/interview/special_reads.h"
 
 #include "runtime/bytes.h"
 #include "runtime/tal_os.h"

@@ -5,7 +5,7 @@
 #pragma once
 
 #include "tal_zigbee_host_slabs/host_message.h"
-#include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
+#include "tal_zigbee_host_slabs/interview/rori_gw_host_device_join.h"
 
 // `restart` gives the question all its repeats again.
 void z3_telink_ReadBasicInfo(TY_Z3_TABLE_TEMP_S& entry, bool restart);

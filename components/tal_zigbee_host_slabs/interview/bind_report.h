@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <optional>
 
-#include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
+#include "tal_zigbee_host_slabs/join/join_table.h"
 
 // Answers are not waited for; only what the radio refuses is sent again.
 bool dev_bind_start(TY_Z3_TABLE_TEMP_S& entry);

@@ -1,10 +1,10 @@
-#include "tal_zigbee_host_slabs/join/basic_reads.h"
+#include "tal_zigbee_host_slabs/interview/basic_reads.h"
 
 #include "runtime/bytes.h"
 #include "runtime/uni_text.h"
 #include "tal_zigbee_host_slabs/host_channel.h"
+#include "tal_zigbee_host_slabs/interview/join_step.h"
 #include "tal_zigbee_host_slabs/join/identify.h"
-#include "tal_zigbee_host_slabs/join/join_step.h"
 #include "tal_zigbee_host_slabs/join/models.h"
 #include "tal_zigbee_host_slabs/loop/host_incoming.h"
 #include "tal_zigbee_host_slabs/loop/host_join_reports.h"

@@ -1,4 +1,4 @@
-#include "tal_zigbee_host_slabs/ncp/host_storage.h"
+#include "tal_zigbee_host_slabs/files/host_storage.h"
 
 #include <atomic>
 #include <cstdio>

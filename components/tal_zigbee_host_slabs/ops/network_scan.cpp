@@ -1,4 +1,4 @@
-#include "tal_zigbee_host_slabs/rori_gw_host_network_scan.h"
+#include "tal_zigbee_host_slabs/ops/network_scan.h"
 
 #include <utility>
 

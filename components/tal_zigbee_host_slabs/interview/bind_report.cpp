@@ -1,10 +1,11 @@
-#include "tal_zigbee_host_slabs/join/bind_report.h"
+#include "tal_zigbee_host_slabs/interview/bind_report.h"
 
 #include <algorithm>
 
 #include "runtime/bytes.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_text.h"
+#include "tal_zigbee_host_slabs/interview/rori_gw_host_device_join.h"
 #include "tal_zigbee_host_slabs/join/models.h"
 #include "tal_zigbee_host_slabs/loop/host_radio.h"
 #include "tal_zigbee_host_slabs/loop/host_send.h"

@@ -1,4 +1,4 @@
-#include "tal_zigbee_host_slabs/rori_gw_host_lqi.h"
+#include "tal_zigbee_host_slabs/ops/link_quality.h"
 
 #include <algorithm>
 #include <map>

@@ -6,7 +6,7 @@
 #pragma once
 
 #include "tal_zigbee_host_slabs/host_message.h"
-#include "tal_zigbee_host_slabs/join/rori_gw_host_device_join.h"
+#include "tal_zigbee_host_slabs/join/join_table.h"
 
 // Asks, as the first endpoint's device id wants it. True: an answer is awaited.
 bool dev_spc_dev_read(TY_Z3_TABLE_TEMP_S& entry);

@@ -1,4 +1,4 @@
-#include "tal_zigbee_host_slabs/loop/host_child.h"
+#include "tal_zigbee_host_slabs/host_child.h"
 
 #include <fcntl.h>
 #include <spawn.h>
