@@ -17,6 +17,7 @@
 #include "lan_cluster/node/cluster_udp.h"
 #include "lan_cluster/node/heard_nodes.h"
 #include "lan_cluster/rpc/key_exch.h"
+#include "lan_cluster/rpc/key_exch_nodes.h"
 #include "lan_cluster/rpc/lan_rpc.h"
 #include "lan_cluster/shared_socket.h"
 #include "runtime/bytes.h"
