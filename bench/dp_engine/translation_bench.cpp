@@ -16,6 +16,7 @@
 #include "smart_frame/dp_report.h"
 #include "storage/rcd_db.h"
 #include "storage/rori_ws_db.h"
+#include "subdev/subdev_api.h"
 #include "subdev/subdev_core.h"
 #include "tal_zigbee_host_slabs/host_message.h"
 #include "tests/temp_dir.h"

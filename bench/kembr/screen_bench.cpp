@@ -11,6 +11,7 @@
 
 #include "bench/measuring.h"
 #include "kembr/src/cloud/kembr/kembr.h"
+#include "kembr/src/cloud/ty_src/cloud_main.h"
 #include "ravlo_cxx/stTask.h"
 #include "tests/kembr/fake_home_control.h"
 #include "tools/home/private_root.h"

@@ -10,6 +10,7 @@
 #include "rori_z3/command/data_down.h"
 #include "rori_z3/frames/own_cluster.h"
 #include "rori_z3/network_state.h"
+#include "runtime/tal_os.h"
 #include "runtime/uni_time.h"
 #include "smart_frame/dp_report.h"
 #include "storage/rcd_db.h"
