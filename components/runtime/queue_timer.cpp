@@ -29,7 +29,8 @@ struct QueueTimer::PLAN_S {
     }
 
     void arm(int64_t delay_ms) {
-        delay_ms = std::clamp<int64_t>(delay_ms, 0, CENTURY_MS);
+        delay_ms =
+            std::clamp<int64_t>(delay_ms, 1, CENTURY_MS);  // never before its starter goes on
         const int64_t at_ms = plat_now_ms() + delay_ms;
         if (tal_workqueue_start_delayed(delayed, uint64_t(delay_ms), TIMER_ONCE) == 0)
             due_ms = at_ms;

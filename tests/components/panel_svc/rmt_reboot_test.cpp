@@ -7,7 +7,7 @@
 #include <regex>
 
 #include "lan/lan_handlers.h"
-#include "runtime/event_bus.h"
+#include "network_link/events.h"
 #include "runtime/json_ptr.h"
 #include "runtime/uni_time.h"
 #include "runtime/workq.h"
@@ -109,7 +109,7 @@ TEST_P(RemoteReboot, AddsUpdatesAndDeletesTimers) {
                                          id.str(2) + R"(","status":0}],"retCode":0)");
     EXPECT_EQ(stored().substr(0, 21), std::string(21, '\0'));
 
-    ty_publish_event("activate.post");
+    EVENT_ACTIVATE_POST.tell({});
     EXPECT_EQ(ask("query", "", way), R"("timers":[],"retCode":0)");
     EXPECT_EQ(stored(), "");
 }

@@ -67,7 +67,7 @@ TEST_F(QueueTimerTest, NoDelayIsNoDelayWhateverItHadBefore) {
     timer.start(100);
     EXPECT_EQ(runs_after(100), 1);
     timer.start(0);
-    EXPECT_EQ(runs_after(0), 2);
+    EXPECT_EQ(runs_after(1), 2);
     timer.repeat(0);
     EXPECT_EQ(runs_after(1), 3);
 }
