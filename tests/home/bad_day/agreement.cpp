@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
-#include <cmath>
 
 #include "lan/lan_frame_types.h"
 #include "runtime/bytes.h"
@@ -19,7 +18,7 @@ struct TRUTH_S {
     std::string_view kinds;
     int dp;
     RADIO_ATTR_S at;
-    double per_unit = 0;  // 0: its lowest bit
+    int per_unit = 0;  // 0: its lowest bit
 };
 constexpr TRUTH_S TRUTHS[] = {
     {"light switch plug bulb colour relay thermostat", 1, RADIO_ON},
@@ -36,7 +35,7 @@ constexpr TRUTH_S TRUTHS[] = {
 std::string truth_of(const RADIO_BYTES& bytes, const TRUTH_S& truth) {
     if (truth.per_unit == 0) return bytes[0] & 1 ? "true" : "false";
     ByteReader in(bytes);
-    return std::to_string(std::llround(double(in.le_signed(bytes.size())) / truth.per_unit));
+    return std::to_string(in.le_signed(bytes.size()) / truth.per_unit);
 }
 
 bool is_of_kind(const TRUTH_S& truth, const std::string& kind) {
@@ -65,11 +64,13 @@ std::string find_other_value(DAY_S& day, StandInRadio& radio, StandInPhone& phon
     for (const RADIO_DEVICE_STATE_S& device : radio.state().devices) {
         if (!device.heard) continue;
         const VALUES at_gateway = ask_phone(phone, device.id);
-        const VALUES& in_cloud = known.devices[device.id].dps;
-        for (const auto& [dp, value] : at_gateway)
-            if (const auto cloud = in_cloud.find(dp);
-                cloud != in_cloud.end() && cloud->second != value)
-                return differs(device, dp, "the gateway", value, "the cloud", cloud->second);
+        // A gateway that has started knows the values of sleepers too.
+        for (const auto& [dp, value] : known.devices[device.id].dps) {
+            const auto found = at_gateway.find(dp);
+            const std::string other = found == at_gateway.end() ? "nothing" : found->second;
+            if (other != value)
+                return differs(device, dp, "the cloud", value, "the gateway", other);
+        }
         if (tells_nothing(day, device.id)) continue;
         for (const TRUTH_S& truth : TRUTHS) {
             if (!is_of_kind(truth, device.kind)) continue;

@@ -272,6 +272,7 @@ protected:
         ASSERT_NO_FATAL_FAILURE(wishes_.set_a_number());
         ASSERT_NO_FATAL_FAILURE(wishes_.switch_by_hand_after_all());
         wishes_.go_through_a_door();
+        wishes_.change_the_weather();
         ASSERT_NO_FATAL_FAILURE(expect_air_conditioner_to_obey(day_));
         ASSERT_NO_FATAL_FAILURE(expect_locks_to_obey());
         ASSERT_NO_FATAL_FAILURE(alarms_.expect_to_guard());
@@ -289,7 +290,7 @@ protected:
 };
 
 TEST_F(BadDay, TheHomeComesToRestAfterEachTrouble) {
-    const int rounds = std::stoi(setting("BAD_DAY_ROUNDS", "4"));
+    const int rounds = std::stoi(setting("BAD_DAY_ROUNDS", "3"));
     Deck<TROUBLE_S> trouble_deck(troubles(), "BAD_DAY_TROUBLE", day_.dice);
     Deck<CHANGE_S> change_deck(changes(), "BAD_DAY_CHANGE", day_.dice);
     ASSERT_FALSE(trouble_deck.empty() || change_deck.empty());

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "runtime/bytes.h"
 #include "runtime/tal_os.h"
 #include "tests/eventually.h"
 #include "tests/home/bad_day/agreement.h"
@@ -63,6 +64,18 @@ void Wishes::go_through_a_door() {
         day_.journal.add("press " + door);
         (void)day_.home.radio.press(door);
     }
+}
+
+void Wishes::change_the_weather() {
+    constexpr RADIO_ATTR_S TEMPERATURE = {0x0402, 0x0000};
+    constexpr size_t COLDEST = 1000, WARMEST = 3000;  // 0.01 °C
+    std::vector<std::string> ids;
+    for (const RADIO_DEVICE_STATE_S& device : day_.home.radio.state().devices)
+        if (device.kind == "thermometer" && device.joined) ids.push_back(device.id);
+    const size_t value = COLDEST + day_.below(WARMEST - COLDEST);
+    const std::string& thermometer = day_.one_of(ids);
+    day_.journal.add("sense " + thermometer + " temperature " + std::to_string(value / 100));
+    (void)day_.home.radio.set(thermometer, TEMPERATURE, ByteWriter().le16(uint16_t(value)).view());
 }
 
 // After a command, also at a lamp that tells nothing of what a hand does.

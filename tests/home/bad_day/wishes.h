@@ -14,6 +14,7 @@ public:
     void set_a_number();  // of a curtain or a thermostat
     void switch_by_hand_after_all();
     void go_through_a_door();
+    void change_the_weather();
 
 private:
     DAY_S& day_;
