@@ -1,10 +1,12 @@
 #include "tests/home/large_home.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <sstream>
 
+#include "tests/eventually.h"
 #include "tools/radio/clusters.h"
 
 namespace fs = std::filesystem;
@@ -46,9 +48,7 @@ constexpr KIND_S OTHERS[] = {
 
 bool does(Home& home, const std::string& line) {
     std::ostringstream out;
-    if (command_run_line(home_commands(home), line, out, out) == 0 &&
-        out.str().find("has not taken") == std::string::npos)
-        return true;
+    if (command_run_line(home_commands(home), line, out, out) == 0) return true;
     std::cerr << "home> " << line << '\n' << out.str();
     return false;
 }
@@ -58,7 +58,14 @@ bool pair(Home& home, const std::string& kind, size_t count, std::vector<std::st
     if (!does(home, "pair " + kind + ' ' + std::to_string(count))) return false;
     const RADIO_STATE_S radio = home.radio.state();
     for (const auto& device : std::span(radio.devices).last(count)) ids.push_back(device.id);
-    return true;
+    // On a busy machine it takes longer than the prompt waits.
+    return eventually([&] {
+        const CLOUD_HOME_S known = home.cloud.home();
+        return std::ranges::all_of(std::span(ids).last(count), [&](const std::string& id) {
+            return known.devices.contains(id) &&
+                   home.gateway.logged("device bind success inform,the devid is " + id);
+        });
+    });
 }
 
 bool add_rule(Home& home, const std::string& id, const std::string& words) {

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
-
 #include "tests/eventually.h"
 
 namespace {
@@ -20,7 +18,10 @@ bool add_air_conditioner(DAY_S& day) {
     day.blaster = pair_at(day.home, day.kitchen->machine, "blaster");
     if (day.blaster.empty()) return false;
     day.air_conditioner = day.home.cloud.add_remote(day.blaster, "air", LIBRARY);
-    return !day.air_conditioner.empty();
+    const auto has_codes = [&] {
+        return !day.kitchen->machine.radio.state(day.blaster)->blaster.files.empty();
+    };
+    return !day.air_conditioner.empty() && eventually(has_codes);
 }
 
 void expect_air_conditioner_to_obey(DAY_S& day) {
@@ -34,18 +35,15 @@ void expect_air_conditioner_to_obey(DAY_S& day) {
     const TestPanel::ANSWER_S handle = panel.ask("handle open " + id);
     ASSERT_EQ(handle.status, 0);
 
-    const auto count_signals = [&] {
+    const auto has_signalled = [&] {
         const auto commands = panel.machine.radio.state(day.blaster)->blaster.commands;
-        return std::ranges::count_if(commands, [&](const std::string& command) {
-            return command.find("_T" + wanted + '_') != command.npos;
-        });
+        return !commands.empty() && commands.back().find("_T" + wanted + '_') != std::string::npos;
     };
-    const auto before = count_signals();
     ASSERT_TRUE(eventually([&] {
         return panel.does("handle dps " + handle.text) &&
-               panel.does("handle set " + handle.text + " temp_set " + wanted);
-    }));
-    EXPECT_TRUE(eventually([&] { return count_signals() > before; })) << "the blaster is dark";
+               panel.does("handle set " + handle.text + " temp_set " + wanted) &&
+               soon(has_signalled);
+    })) << "the blaster is dark";
     EXPECT_TRUE(eventually([&] { return setpoint() == wanted; })) << "the cloud has " << setpoint();
     (void)panel.does("handle close " + handle.text);
 }

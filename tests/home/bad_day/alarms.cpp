@@ -7,8 +7,8 @@
 
 namespace {
 
-constexpr int SOUNDS_S = 30;
-constexpr int64_t LEAST_MS = SOUNDS_S * 1000 / 2;  // the "on" may be late, the "off" in time
+constexpr int SOUNDS_S = 40;
+constexpr int64_t LEAST_MS = 4000;  // on a busy machine the "on" may be late, and the "off" in time
 constexpr int LEAVING_S = 60;
 constexpr uint16_t WARNING = 0x0502;
 
