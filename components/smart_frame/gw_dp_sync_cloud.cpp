@@ -28,9 +28,10 @@ constexpr uint32_t DIRECT_PAUSE_S = 2;  // between two of them
 
 struct ENTRY_S {
     DP_SYNC_IDS dps;
-    uint32_t queries = 0;  // to the cloud
-    bool asked = false;    // the device itself was
-    bool fill = false;     // with all else that the cloud knows; asked for once
+    uint32_t queries = 0;   // to the cloud
+    bool in_query = false;  // the last one
+    bool asked = false;     // the device itself was
+    bool fill = false;      // with all else that the cloud knows; asked for once
 };
 
 struct STATE_S {
@@ -148,7 +149,11 @@ std::optional<std::string> pick_devices(STATE_S& st) {
             picked.resize(std::min(picked.size(), DP_SYNC_DEVICES_MAX));
             for (const auto* item : picked) ids += (ids.empty() ? "" : ",") + item->first;
         }
-        for (auto* item : picked) ++item->second.queries;
+        for (auto& [id, entry] : st.entries) entry.in_query = false;
+        for (auto* item : picked) {
+            ++item->second.queries;
+            item->second.in_query = true;
+        }
     }
     PR_DEBUG("atop_dp_query num %zu ", ids.empty() ? size_t{0} : picked.size());
     return ids;
@@ -263,11 +268,11 @@ bool take_answer(STATE_S& st, const cJSON* answer) {
     return any;
 }
 
-// Also of devices that the cloud has said nothing about.
+// Also of devices that the cloud has said nothing about. Those of a query that failed wait on.
 void end_fills(STATE_S& st) {
     const std::lock_guard lock(st.mtx);
     for (auto& [id, entry] : st.entries)
-        if (entry.queries > 0) entry.fill = false;
+        if (entry.in_query) entry.fill = false;
     std::erase_if(st.entries,
                   [](const auto& item) { return !item.second.fill && item.second.dps.empty(); });
 }

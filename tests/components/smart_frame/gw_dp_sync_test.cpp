@@ -180,6 +180,30 @@ TEST(GwDpSync, FillsInASleeperOnceAndTellsNobody) {
     EXPECT_THAT(world().queries, IsEmpty()) << "it sleeps";
 }
 
+TEST(GwDpSync, FillsInASleeperWhoseFirstRequestHasFailed) {
+    constexpr int SLEEPERS = 9;  // one more than a request has room for
+    world_start(SCHEMA);
+    for (int i = 1; i <= SLEEPERS; i++) {
+        world_add(device(i), SCHEMA);
+        gw_dp_sync_fill(device(i));
+    }
+    int failures = 1;
+    cloud.on_request = [&] {
+        cloud.answer = "";
+        if (failures-- > 0) return;
+        for (int i = 1; i <= SLEEPERS; i++)
+            if (cloud.requests.back().find(device(i)) != std::string::npos)
+                cloud.answer += (cloud.answer.empty() ? "[" : ",") +
+                                answer_for(device(i), R"({"dpId":3,"value":7})");
+        cloud.answer += ']';
+    };
+    for (int i = 0; i < 3; i++) {
+        pass_s(60);
+        run_jobs();
+    }
+    for (int i = 1; i <= SLEEPERS; i++) EXPECT_TRUE(is_known(device(i), 3)) << device(i);
+}
+
 TEST(GwDpSync, KeepsWhatTheDeviceReportsMeanwhile) {
     world_start(SCHEMA);
     world_add(LAMP, SCHEMA);
