@@ -113,8 +113,17 @@ public:
         was_armed_ = mode && mode->find("disarmed") == mode->npos;
         if (was_armed_) says(day, "disarm");
     }
+    // With the doors shut, for what is open is left out.
     ~Disarmed() {
-        if (was_armed_) says(day_, "arm 0");
+        if (!was_armed_) return;
+        const std::string& door = day_.alarm_door;
+        const auto shut = [&] {
+            if (!is_on_at_device(day_.home.radio, door)) return;
+            day_.journal.add("press " + door);
+            (void)day_.home.radio.press(door);
+        };
+        (void)comes_about(shut, [&] { return dissent(day_, {{door}, false}).empty(); });
+        says(day_, "arm 0");
     }
 
 private:
