@@ -5,7 +5,8 @@
 // BAD_DAY_TROUBLE takes only the troubles with that text in their name, and BAD_DAY_CHANGE
 // the same of what people change.
 // BAD_DAY_BUILD=build/asan takes the two programs from a build with a sanitizer (its
-// targets `fast_master` and `fast_kembr`), at half the pace. A report fails the day.
+// targets `fast_master` and `fast_kembr`). A report fails the day.
+// With them, and on a machine that is overloaded, the clock runs at half the pace.
 #include <set>
 
 #include "runtime/tal_os.h"
@@ -91,7 +92,7 @@ protected:
     void SetUp() override {
         // With an arena for each thread, what a program holds depends on who came first.
         setenv("MALLOC_ARENA_MAX", "1", 1);
-        const int rate = is_sanitized() ? CLOCK_FAST / 2 : CLOCK_FAST;
+        const int rate = is_sanitized() || is_overloaded() ? CLOCK_FAST / 2 : CLOCK_FAST;
         ASSERT_TRUE(mount_small_disks() && open(rate, {}, HOME_BRIDGED));
         day_.dice.seed(std::stoul(setting("BAD_DAY_SEED", "1")));
         ASSERT_TRUE(home_.configure(quiet_) && gateway_.start(command_of("fast_master"), true) &&

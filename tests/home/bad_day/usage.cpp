@@ -21,12 +21,6 @@ constexpr long SPARE_THREADS = 4, SPARE_DESCRIPTORS = 4, SPARE_KB = 4096, SPARE_
 // Several times what a round without a trouble brings.
 constexpr size_t LOGGED_MOST = 100'000;
 
-// Then any time-out may pass on the fast clock, and its error tells nothing of the programs.
-bool is_overloaded() {
-    double load = 0;
-    return getloadavg(&load, 1) != 1 || load > std::thread::hardware_concurrency();
-}
-
 // The panel's messages to its screen go the same way, and are no log.
 size_t count_logged(const std::string& log, size_t from) {
     size_t bytes = 0;
@@ -59,6 +53,11 @@ long count_files(const std::string& root) {
 }
 
 }  // namespace
+
+bool is_overloaded() {
+    double load = 0;
+    return getloadavg(&load, 1) != 1 || load > std::thread::hardware_concurrency();
+}
 
 void Usage::watch(const std::string& name, const Program& program, const std::string& root) {
     watched_.push_back({name, program, root});

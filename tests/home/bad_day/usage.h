@@ -7,6 +7,10 @@
 
 #include "tests/home/large_home.h"
 
+// The machine. Then any time-out may pass on the fast clock, and its error tells nothing of the
+// programs.
+bool is_overloaded();
+
 class Usage final {
 public:
     explicit Usage(bool has_memory) : has_memory_(has_memory) {}
