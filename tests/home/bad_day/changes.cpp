@@ -211,9 +211,9 @@ std::string is_renamed(DAY_S& day) {
     if (!eventually([&] { return is_on_lists(day, name); }))
         return "the panel doesn't know the name \"" + name + '"';
 
-    constexpr int FAILS = 3, UNAVAILABLE = 503;
-    day.journal.add(R"(script {"fail":3})");
-    day.home.cloud.fail(FAILS, UNAVAILABLE);
+    constexpr int TRIES = 6;  // three of each panel
+    day.journal.add("# no panel can fetch the rooms");
+    day.home.cloud.spoil(TRIES, CLOUD_SPOIL_E::CUT, "rori.device.screen.room.device.all");
     day.journal.add("room " + std::string(ROOM) + ' ' + id);
     (void)day.home.cloud.room(ROOM, {id});
     if (!eventually([&] { return is_on_lists(day, ROOM); }))
@@ -426,6 +426,37 @@ std::string is_updated(DAY_S& day) {
     return is_found ? "" : "the panel has lost a lamp with new firmware";
 }
 
+void press_lamp(DAY_S& day) {
+    const std::string& id = day.lamp->device().id;
+    const std::string value = day.lamp->value(1) == "true" ? "false" : "true";
+    day.journal.add("lamp press " + id + " 1 " + value);
+    (void)day.lamp->press(1, value);
+}
+
+void flick_lamp(DAY_S& day) {
+    const std::string& id = day.lamp->device().id;
+    day.journal.add("lamp power " + id + " off");
+    (void)day.lamp->power(false);
+    press_lamp(day);
+    day.journal.add("lamp power " + id + " on");
+    (void)day.lamp->power(true);
+}
+
+// The panel that leads asks it then. The other one hears of that with the lamp's next report.
+std::string flicked_lamp_is_shown(DAY_S& day) {
+    const std::string& id = day.lamp->device().id;
+    const auto panels_right = [&] { return count_agreeing(day, id, day.lamp->value(1) == "true"); };
+    bool was_shown = false, is_shown = false;
+    const bool is_back = while_cloud_is_off(day, [&] {
+        was_shown = comes_about([&] { press_lamp(day); }, [&] { return panels_right() == 2; });
+        flick_lamp(day);
+        is_shown = eventually([&] { return panels_right() > 0; });
+    });
+    if (!is_back) return "the cloud doesn't start";
+    if (!was_shown) return "a panel doesn't hear a Wi-Fi lamp while the cloud is away";
+    return is_shown ? "" : "a Wi-Fi lamp was without power, and the panels show it as before";
+}
+
 // The gateway asks many lamps after a start, and some have no power.
 void press_first(DAY_S& day) {
     (void)day.home.radio.press(id_of(day, "lamp"));
@@ -467,6 +498,7 @@ constexpr CHANGE_S CHANGES[] = {
     {"a scene is saved with a slow blind", save_scene, scene_is_whole},
     {"two people disagree", disagree, all_agree},
     {"a Wi-Fi lamp gets new firmware", update_lamp, is_updated},
+    {"a Wi-Fi lamp is without power for a moment", flick_lamp, flicked_lamp_is_shown},
     {"a lamp is pressed first of all", press_first, first_press_counts},
 };
 

@@ -112,5 +112,7 @@ SWITCHES switches_of(DAY_S& day);
 
 // Who has another value than the wish; empty: device, gateway, phones, cloud and panel agree.
 std::string dissent(DAY_S& day, const WISH_S& wish);
+// How many of those who know the device have that value.
+size_t count_agreeing(DAY_S& day, const std::string& id, bool on);
 // For a device whose report may be lost: empty when the others agree, as far as they have a value.
 std::string dissent_without_device(DAY_S& day, const std::string& id);

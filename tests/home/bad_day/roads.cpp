@@ -197,6 +197,12 @@ std::string dissent(DAY_S& day, const WISH_S& wish) {
     return "";
 }
 
+size_t count_agreeing(DAY_S& day, const std::string& id, bool on) {
+    const VIEWS views = views_of(day, id);
+    return size_t(std::ranges::count_if(
+        views, [on](const auto& view) { return view.second() == text_of(on); }));
+}
+
 std::string dissent_without_device(DAY_S& day, const std::string& id) {
     std::string first;
     for (const auto& [who, view] : views_of(day, id)) {

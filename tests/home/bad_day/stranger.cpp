@@ -81,8 +81,8 @@ void Stranger::keep(const std::string& frame) {
         const auto udp = read_at<udphdr>(frame, at);
         if (!udp || end < at + sizeof *udp) return;
         if (packets_.size() == MAX_PACKETS) packets_.pop_front();
-        packets_.push_back(
-            {frame, frame.substr(at + sizeof *udp, end - at - sizeof *udp), ip->daddr, udp->dest});
+        packets_.push_back({frame, frame.substr(at + sizeof *udp, end - at - sizeof *udp),
+                            ip->saddr, ip->daddr, udp->dest});
     }
     if (ip->protocol == IPPROTO_TCP) {
         const auto tcp = read_at<tcphdr>(frame, at);
@@ -105,6 +105,38 @@ void Stranger::repeat() {
         std::this_thread::sleep_for(PAUSE);
     }
     for (const auto& [ends, said] : calls_) call(said);
+}
+
+bool Stranger::pass_for(const std::string& ip, const std::function<void()>& meanwhile) {
+    constexpr uint16_t BROADCASTS = 6667, MESSAGES = 6608;
+    constexpr timeval OFTEN = {.tv_sec = 0, .tv_usec = 5000};  // more than the gateway itself
+    ear_ = {};
+    const auto name = std::ranges::find_if(packets_, [&](const PACKET_S& packet) {
+        return packet.from == inet_addr(ip.c_str()) && packet.port == htons(BROADCASTS);
+    });
+    const int own = netns_socket(LAN_NAMESPACE, true);
+    const int on = 1;
+    const sockaddr_in place = {AF_INET, htons(MESSAGES), {INADDR_ANY}};
+    const bool is_ready = name != packets_.end() &&
+                          setsockopt(own, SOL_SOCKET, SO_BROADCAST, &on, sizeof on) == 0 &&
+                          setsockopt(own, SOL_SOCKET, SO_RCVTIMEO, &OFTEN, sizeof OFTEN) == 0 &&
+                          bind(own, reinterpret_cast<const sockaddr*>(&place), sizeof place) == 0;
+    if (is_ready) {
+        const std::jthread mouth([&](const std::stop_token& stop) {
+            std::string bytes(MAX_FRAME, 0);
+            while (!stop.stop_requested()) {
+                sockaddr_in other = {AF_INET, name->port, {name->to}};
+                socklen_t size = sizeof other;
+                auto* const address = reinterpret_cast<sockaddr*>(&other);
+                (void)sendto(own, name->payload.data(), name->payload.size(), 0, address, size);
+                const ssize_t got = recvfrom(own, bytes.data(), bytes.size(), 0, address, &size);
+                if (got > 0) (void)sendto(own, bytes.data(), size_t(got), 0, address, size);
+            }
+        });
+        meanwhile();
+    }
+    close(own);
+    return is_ready;
 }
 
 void Stranger::say(const PACKET_S& packet) const {

@@ -1,12 +1,15 @@
 // Somebody on the LAN, who hears what all machines say, and repeats it: as it came, with their
 // addresses, and once more from his own.
 //
+// Or he says that he is one of the gateways, and returns to the others what they tell him then.
+//
 // He knows no keys but those that anybody has. The home's Wi-Fi lamps and the cloud hear
 // nothing of him.
 #pragma once
 
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <map>
 #include <string>
 #include <thread>
@@ -20,12 +23,15 @@ public:
     Stranger& operator=(const Stranger&) = delete;
 
     void repeat();  // what he has heard so far; returns when he is through
+    // False: he hasn't heard the machine with that address yet.
+    bool pass_for(const std::string& ip, const std::function<void()>& meanwhile);
 
 private:
     struct PACKET_S {
         std::string frame;    // with its Ethernet header
         std::string payload;  // of the datagram
-        uint32_t to = 0;      // as in the packet, like the port
+        uint32_t from = 0;    // as in the packet, like the others
+        uint32_t to = 0;
         uint16_t port = 0;
     };
     struct CALL_S {  // what one end of a TCP connection has said

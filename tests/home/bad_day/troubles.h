@@ -10,3 +10,4 @@ std::span<const TROUBLE_S> radio_troubles();
 std::span<const TROUBLE_S> lan_troubles();
 
 bool while_cloud_is_off(DAY_S& day, MEANWHILE meanwhile);
+bool while_stranger_is_there(DAY_S& day, MEANWHILE meanwhile);

@@ -9,7 +9,6 @@
 
 #include "runtime/tal_os.h"
 #include "tests/eventually.h"
-#include "tests/home/bad_day/stranger.h"
 #include "tests/home/bad_day/troubles.h"
 #include "tools/netns/netns_socket.h"
 
@@ -100,15 +99,6 @@ bool noise_on_every_port(DAY_S& day, MEANWHILE meanwhile) {
     return true;
 }
 
-bool stranger_repeats_all(DAY_S&, MEANWHILE meanwhile) {
-    Stranger stranger;
-    if (!stranger.hears_all()) return false;
-    meanwhile();
-    std::jthread mouth([&] { stranger.repeat(); });
-    meanwhile();
-    return true;
-}
-
 const MACHINE_S& place_of(DAY_S& day, const std::string& id) {
     for (const Machine& machine : day.home.machines)
         if (day.home.device_id(machine) == id) return machine.place;
@@ -157,7 +147,7 @@ constexpr TROUBLE_S TROUBLES[] = {
      [](DAY_S& day, MEANWHILE meanwhile) { return while_unplugged(day.panel->place, meanwhile); }},
     {"noise arrives on every port", noise_on_every_port},
     {"two gateways don't hear each other", gateways_are_apart},
-    {"a stranger repeats all that he hears", stranger_repeats_all},
+    {"a stranger repeats all that he hears", while_stranger_is_there},
 };
 
 }  // namespace
