@@ -13,7 +13,6 @@
 #include "runtime/uni_time.h"
 #include "storage/rcd_db.h"
 #include "svc_ctrl_center/api/lists.h"
-#include "svc_ctrl_center/cloud/request.h"
 #include "svc_ctrl_center/cloud/sync.h"
 #include "svc_ctrl_center/ctrl_events.h"
 #include "svc_ctrl_center/members.h"
@@ -21,10 +20,10 @@
 #include "svc_ctrl_center/mirror/views.h"
 #include "svc_ctrl_center/traffic/lan.h"
 #include "svc_ctrl_center/traffic/send.h"
-#include "svc_rori_cloud/cloud_api.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "test_clock.h"
 #include "tests/eventually.h"
+#include "tests/test_cloud.h"
 
 namespace {
 
@@ -56,7 +55,7 @@ std::string switch_line(const SCENE_SWITCH_RULE_NOTIFY_S& notify) {
     return line;
 }
 
-std::string answer(const WORLD_S& w, const std::string& api, const cJSON* body) {
+std::string result_of(const WORLD_S& w, const std::string& api, const cJSON* body) {
     const auto one = [&](const auto& map, const char* member) {
         const auto found = map.find(json_string(body, member));
         return found == map.end() ? "" : found->second;
@@ -69,6 +68,16 @@ std::string answer(const WORLD_S& w, const std::string& api, const cJSON* body) 
     const bool shown = cJSON_IsTrue(cJSON_GetObjectItem(body, "isShow"));
     for (const auto& [id, item] : shown ? w.rules : w.hidden_rules) items.push_back(item);
     return '[' + uni_join(items, ',') + ']';
+}
+
+ANSWER_S answer(const std::string& api, const std::string& body) {
+    std::unique_lock lock(world().mtx);
+    const std::string result = result_of(world(), api, ctrl_parse(body).get());
+    const auto hook = world().on_request;
+    world().requests.push_back(api.substr(api.rfind('.') + 1) + ' ' + body);
+    lock.unlock();
+    if (hook) hook(api);
+    return {result, result.empty() ? OPRT_COM_ERROR : 0};
 }
 
 }  // namespace
@@ -85,6 +94,7 @@ TEXTS take(TEXTS& noted) {
 
 void world_start(const std::string& dir) {
     clock_stop();
+    test_cloud().usual_answer = answer;
     must(rcd_db_init(dir));
     must(rori_base_event_init());
     must(gw_thread_pool_get_self({65536, 2, "worker"}, worker));
@@ -189,32 +199,9 @@ int get_gw_nw_stat() {
     return world().net_stat;
 }
 
-int get_mqc_conn_stat() {
-    return 0;
-}
-
 int iot_mqc_app_register_cb(uint32_t protocol, MQC_PROTOCOL_CB handler) {
     handlers.emplace(protocol, std::move(handler));
     return 0;
-}
-
-int rori_ctrl_http_post(std::string_view api, std::string_view, std::string_view,
-                        std::string_view body, std::string_view, JSON_PTR* result) {
-    std::unique_lock lock(world().mtx);
-    JSON_PTR json = ctrl_parse(answer(world(), std::string(api), ctrl_parse(body).get()));
-    const auto hook = world().on_request;
-    world().requests.push_back(std::string(api.substr(api.rfind('.') + 1)) + ' ' +
-                               std::string(body));
-    lock.unlock();
-    if (hook) hook(api);
-    if (!json) return OPRT_COM_ERROR;
-    if (result) *result = std::move(json);
-    return 0;
-}
-
-int iot_httpc_common_post_simple(std::string_view api, std::string_view version,
-                                 std::string_view json, std::string_view extra, JSON_PTR* result) {
-    return rori_ctrl_http_post(api, version, {}, json, extra, result);
 }
 
 int rori_ctrl_sync_post_resource(std::span<const std::string> ids, TY_CTRL_RESOURCE_E type,
