@@ -13,27 +13,31 @@
 #include "svc_ctrl_center/ctrl_events.h"
 #include "svc_ctrl_center/mirror/devices.h"
 #include "svc_devos/rori_devos_reset.h"
+#include "svc_rori_cloud/cloud_api.h"
+#include "test_cloud.h"
 
 namespace {
 
 using testing::ElementsAre;
 
 constexpr char CODE[] = "doorcontact_state";
+constexpr char RULES_API[] = "rori.device.screen.device.type.config";
+constexpr char HISTORY_API[] = "rori.device.screen.dp.history.list.batch";
 
 // The pool has them while a sync runs, else the test.
 std::string rule =
     R"([{"deviceType":2,"categoryList":["dj"]},{"deviceType":1,"categoryList":["mcs",7]}])";
 std::function<std::string()> history = [] { return "[]"; };
-std::vector<std::string> bodies;
 std::atomic<int> rebuilds = 0;
+
+ANSWER_S answer(const std::string& result) {
+    return {result, result.empty() ? OPRT_API_REFUSED : OPRT_OK};
+}
 
 void start(const std::string& dir) {
     mirror_start(dir);
-    mirror_on_request = [](std::string_view api, std::string_view body) {
-        if (api.ends_with("type.config")) return rule;
-        bodies.emplace_back(body);
-        return history();
-    };
+    test_cloud().answers = {{RULES_API, [](auto) { return answer(rule); }},
+                            {HISTORY_API, [](auto) { return answer(history()); }}};
     ASSERT_EQ(rori_cc_sensor_init(), 0);
     ty_subscribe_event(TY_EVENT_SENSOR_HISTORY_LOG, "test", [](void*) { return ++rebuilds, 0; });
     mirror_product("door", "mcs", {{1, CODE, "Boolean", "ro"}, {2, "battery", "Integer", "ro"}});
@@ -42,7 +46,7 @@ void start(const std::string& dir) {
 
 void run_sync() {
     const int before = rebuilds;
-    bodies.clear();
+    take_requests(HISTORY_API);
     for (TY_CTRL_SYNC_E stage : {TY_CTRL_SYNC_START, TY_CTRL_SYNC_FINISH})
         rori_ctrl_publish(TY_EVENT_CC_SYNC, &stage);
     ASSERT_TRUE(eventually([&] { return rebuilds > before; }));
@@ -147,14 +151,14 @@ TEST_F(SensorLog, TakesTheCloudsHistoryButKeepsWhatCameMeanwhile) {
                  R"({"dpid":1,"timeStamp":1800000000000,"value":true})",
                  record("false", 1700000000123)});
     run_sync();
-    EXPECT_THAT(bodies,
+    EXPECT_THAT(take_requests(HISTORY_API),
                 ElementsAre(R"({"queryDpHistoryParam":"[{\"devId\":\"door1\",\"dpId\":\"1\",)"
                             R"(\"limit\": 2, \"sortType\": \"DESC\"}]"})"));
     EXPECT_EQ(log_of(), "open@1700000000 shut@1700000000");
 
     history = [] { return ""; };
     run_sync();
-    EXPECT_EQ(bodies.size(), 2u);
+    EXPECT_EQ(take_requests(HISTORY_API).size(), 2u);
     EXPECT_EQ(log_of(), "open@1700000000 shut@1700000000");
 
     report({true, 1700000050});
@@ -174,7 +178,8 @@ TEST_F(SensorLog, AsksInBatchesAndFollowsTheHomesDevices) {
     answer_with({record("true", 10000)});
     run_sync();
     std::vector<long> sizes;
-    for (const std::string& body : bodies) sizes.push_back(std::ranges::count(body, '{') - 1);
+    for (const std::string& body : take_requests(HISTORY_API))
+        sizes.push_back(std::ranges::count(body, '{') - 1);
     EXPECT_THAT(sizes, ElementsAre(50, 50, 20));
 
     ASSERT_EQ(ctrl_dev_erase("door1"), 0);

@@ -14,7 +14,6 @@
 #include "svc_ctrl_center/mirror/store.h"
 #include "svc_ctrl_center/traffic/receive.h"
 #include "svc_ctrl_center/traffic/send.h"
-#include "svc_rori_cloud/cloud_api.h"
 #include "tests/eventually.h"
 
 namespace {
@@ -115,11 +114,4 @@ void mirror_report(const std::string& id, const std::string& dps) {
 
 int rori_ctrl_frame_send_async(std::string_view, std::string_view data, bool) {
     return mirror_on_send(json_text(json_find_object(ctrl_parse(data).get(), "dps")));
-}
-
-int iot_httpc_common_post(std::string_view api, std::string_view, std::string_view,
-                          std::string_view, std::string_view json, std::string_view,
-                          JSON_PTR* result) {
-    *result = ctrl_parse(mirror_on_request(api, json));
-    return *result ? OPRT_OK : OPRT_API_REFUSED;
 }

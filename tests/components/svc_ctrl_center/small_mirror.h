@@ -1,6 +1,6 @@
 // The real mirror, filled by hand: for tests and benchmarks of what stands on it.
 //
-// It replaces the roads of commands and the cloud's API.
+// It replaces the roads of commands.
 #pragma once
 
 #include <functional>
@@ -35,5 +35,3 @@ void mirror_report(const std::string& id, const std::string& dps);  // returns w
 
 // Gets the "dps" of each command.
 inline std::function<int(const std::string& dps)> mirror_on_send;
-// Gives the result as JSON text; empty: the request fails.
-inline std::function<std::string(std::string_view api, std::string_view body)> mirror_on_request;
