@@ -13,16 +13,13 @@
 #include "runtime/uni_time.h"
 #include "storage/rcd_db.h"
 #include "svc_devos/rori_devos_reset.h"
-#include "svc_rori_cloud/cloud_api.h"
+#include "test_cloud.h"
 
 namespace {
 
 using testing::ElementsAre;
 using testing::MatchesRegex;
 using testing::Pair;
-
-std::mutex cloud_mtx;
-std::deque<std::string> results;  // of the next requests; without one they fail
 
 void start(const TempDir& dir) {
     ASSERT_EQ(rcd_db_init(dir.path()), 0);
@@ -46,6 +43,7 @@ std::string language() {
 }
 
 TEST(BaseInfo, IsFetchedToldWhenNewAndKeptUntilAReset) {
+    constexpr char API[] = "rori.device.screen.config.info.get";
     const TempDir dir;
     const std::string long_name = std::string(62, 'n') + "ü";
     const RORI_DEV_BASE_INFO_S cut = {std::string(62, 'n'), "P1", "none"};
@@ -53,8 +51,11 @@ TEST(BaseInfo, IsFetchedToldWhenNewAndKeptUntilAReset) {
     live(dir, [&] {
         EXPECT_EQ(rori_dev_info_get(info), -23);
         const std::string first = R"({"name":"Hall","model":"P1","cmiitId":"none"})";
-        results = {first, first, R"({"name":"Bad","model":"P1","cmiitId":7})",
-                   R"({"name":")" + long_name + R"(","model":"P1","cmiitId":"none"})"};
+        const TEXTS results = {first, first, R"({"name":"Bad","model":"P1","cmiitId":7})",
+                               R"({"name":")" + long_name + R"(","model":"P1","cmiitId":"none"})"};
+        test_cloud().answers[API] = [=, next = 0u](auto) mutable {
+            return ANSWER_S{results.at(next++)};
+        };
         std::vector<std::string> names;
         std::promise<void> told_twice;
         rori_dev_info_reg_notify([&](const RORI_DEV_BASE_INFO_S& now) {
@@ -67,6 +68,8 @@ TEST(BaseInfo, IsFetchedToldWhenNewAndKeptUntilAReset) {
         for (int i = 0; i < 3; ++i) EXPECT_EQ(rori_dev_info_async(), 0);
         told_twice.get_future().wait();
         EXPECT_THAT(names, ElementsAre("Hall", cut.name));
+        constexpr char BODY[] = R"({"screenId":"panel1"})";
+        EXPECT_THAT(take_requests(API), ElementsAre(BODY, BODY, BODY, BODY));
     });
     live(dir, [&] {
         EXPECT_EQ(rori_dev_info_init(), 0);
@@ -174,14 +177,4 @@ TEST(NamedStores, GiveTheirTextsBackAlsoToWhoDeletesThem) {
 
 std::string get_gw_dev_id() {
     return "panel1";
-}
-
-int iot_httpc_common_post(std::string_view, std::string_view, std::string_view, std::string_view,
-                          std::string_view json, std::string_view, JSON_PTR* result) {
-    EXPECT_EQ(json, R"({"screenId":"panel1"})");
-    const std::lock_guard lock(cloud_mtx);
-    if (results.empty()) return -1;
-    result->reset(cJSON_Parse(results.front().c_str()));
-    results.pop_front();
-    return 0;
 }

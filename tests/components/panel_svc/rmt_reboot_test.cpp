@@ -14,14 +14,15 @@
 #include "storage/rori_ws_db.h"
 #include "svc_devos/rori_devos_reset.h"
 #include "svc_devos/rori_svc_devos.h"
-#include "svc_rori_cloud/cloud_api.h"
 #include "svc_rori_cloud/mqc_app.h"
 #include "tests/temp_dir.h"
 #include "tests/test_clock.h"
+#include "tests/test_cloud.h"
 
 namespace {
 
 using namespace std::string_literals;
+using testing::ElementsAre;
 using testing::HasSubstr;
 
 constexpr TIME_S MONDAY_0725 = 1704093900;
@@ -32,7 +33,7 @@ const std::string WORKDAYS = R"({"loops":"0111110","time":"07:30","status":true}
 MQC_REQUEST_CB from_cloud;
 LAN_EXT_PRO_CB from_lan;
 std::string to_cloud, to_lan;
-std::atomic<int> devos_state = DEVOS_STATE_UNACTIVE, reboots = 0, meta_reports = 0;
+std::atomic<int> devos_state = DEVOS_STATE_UNACTIVE, reboots = 0;
 
 class RemoteReboot : public testing::TestWithParam<bool> {  // true: over the LAN
 protected:
@@ -205,19 +206,24 @@ TEST_F(RemoteReboot, StoredTimersFireInTheirMinute) {
 }
 
 TEST_F(RemoteReboot, TellsEachHomeOnceThatItCan) {
+    constexpr char API[] = "rori.device.meta.save";
+    constexpr char META[] = R"({"metas":{"supportDevReboot":true}})";
+    test_cloud().answers[API] = [failures = 1](auto) mutable {
+        return ANSWER_S{.ret = failures-- > 0 ? -1 : 0};
+    };
     start();
     pass(5000, 3);
-    EXPECT_EQ(meta_reports, 0);
+    EXPECT_THAT(take_requests(API), ElementsAre());
     devos_state = DEVOS_STATE_ACTIVE;
     pass(5000, 5);
-    EXPECT_EQ(meta_reports, 2);  // the first one fails
+    EXPECT_THAT(take_requests(API), ElementsAre(META, META));
     start();
     pass(5000, 2);
-    EXPECT_EQ(meta_reports, 2);
+    EXPECT_THAT(take_requests(API), ElementsAre());
     reset_tell(GW_RESET_REMOTE_UNACTIVE);
     start();
     pass(5000, 2);
-    EXPECT_EQ(meta_reports, 3);
+    EXPECT_THAT(take_requests(API), ElementsAre(META));
 }
 
 }  // namespace
@@ -245,10 +251,4 @@ int lan_pro_cntl_send_to_socket(int socket, uint32_t sequence, uint32_t type, ui
 }
 int rori_svc_devos_get_state() {
     return devos_state;
-}
-int iot_httpc_common_post_simple(std::string_view api, std::string_view, std::string_view json,
-                                 std::string_view, JSON_PTR*) {
-    EXPECT_EQ(api, "rori.device.meta.save");
-    EXPECT_EQ(json, R"({"metas":{"supportDevReboot":true}})");
-    return ++meta_reports == 1 ? -1 : 0;
 }
