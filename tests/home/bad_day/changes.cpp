@@ -21,7 +21,7 @@ constexpr int DIMMED = 500, OPEN_PERCENT = 80;
 constexpr int SLIDES = 10;     // of a finger, until the brightness is right
 constexpr auto PATIENCE = 5s;  // until somebody tries again
 // On the product's clock: a command is given up, and what a rule does is done, by then.
-constexpr uint32_t GIVE_UP_MS = 25'000, RULE_MS = 15'000;
+constexpr uint32_t GIVE_UP_MS = 25'000, RULE_MS = 15'000, MISSES_MS = 10'000;
 
 // Its words are those of `rule add`.
 constexpr char HEATING[] = "heating then plug 1 true wait 40 plug 1 false";
@@ -336,9 +336,8 @@ void miss_on_before_all_off(DAY_S& day) {
     tal_system_sleep(RULE_MS);
     power(day, "torch", false);
     command(day, "torch", 1, "true");
-    tal_system_sleep(4000);
+    tal_system_sleep(MISSES_MS);  // the gateway goes on trying
     power(day, "torch", true);
-    tal_system_sleep(2000);
     command_group(day, 1, "false");
 }
 
@@ -457,8 +456,12 @@ std::string flicked_lamp_is_shown(DAY_S& day) {
     return is_shown ? "" : "a Wi-Fi lamp was without power, and the panels show it as before";
 }
 
-// The gateway asks many lamps after a start, and some have no power.
+// After its start the gateway asks one device a second, and some have no power. Until it has
+// asked a lamp, what that tells may be old news.
+constexpr uint32_t ALL_ASKED_MS = (LARGE_HOME_DEVICES + 40) * 1000;
+
 void press_first(DAY_S& day) {
+    day.journal.add("press " + id_of(day, "lamp"));
     (void)day.home.radio.press(id_of(day, "lamp"));
 }
 
@@ -474,7 +477,7 @@ std::string first_press_counts(DAY_S& day) {
     for (const std::string& bulb : bulbs) (void)day.home.radio.power(bulb, false);
     bool is_run = false;
     const bool is_back = says(day, "powercut") && while_cloud_is_off(day, [&] {
-                             tal_system_sleep(2 * GIVE_UP_MS);
+                             tal_system_sleep(ALL_ASKED_MS);
                              press_first(day);
                              is_run = eventually([&] { return is_on(day, "plug"); });
                          });
