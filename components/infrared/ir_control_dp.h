@@ -8,7 +8,7 @@
 // With "rf_type" it is for a radio transmitter (rf_control.h).
 //
 // Callbacks run on the thread of commands, and must not wait; each may be empty. Reports
-// don't wait either. Those of learned codes are in zigbee_svc/devices/rori_ir_control.h.
+// don't wait either. Those of learned codes are in rori_z3/decoders/ir_control.h.
 #pragma once
 
 #include <cjson/cJSON.h>

@@ -3,9 +3,9 @@
 //   rori_z3_init()             asks the host until it answers; waits for nothing
 //   ... rori_zigbee_host_connect_post(), and "sub.run" ...
 //   rori_z3_network_init()     forms a network or finds the old one
-//   rori_encrypt_init()        lock_timers.h
+//   rori_encrypt_init()        zigbee_svc/locks/lock_timers.h
 //   rori_z3_set_started(1)     report/dp_report.h
-//   rori_z3_dev_layer_start()  services.h
+//   rori_z3_dev_layer_start()  zigbee_svc/device_layer.h
 //
 // The last four need a thread that may wait for ever. All else: any thread.
 #pragma once
