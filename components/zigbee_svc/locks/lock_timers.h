@@ -7,5 +7,6 @@
 // Starts both, then the lock services; the first failure ends it.
 int rori_encrypt_init();
 
-// Moves the next sync, if one is waiting.
+// Moves the next sync, if one is waiting, also to a later time: a lock needs its new key
+// before it gets passwords.
 void rori_z3_encrypt_sync_timer_restart(uint32_t delay_s);
