@@ -73,9 +73,7 @@ const NOTES_S LOST = {"lan_scene_linkage_master_stat_cb 0"};
 const NOTES_S DONE = {"event gw.base.run"};
 
 void go_home() {
-    world.cloud = [](const std::string&, const std::string&, JSON_PTR& result) {
-        return answer_with(activation_answer("1"), result);
-    };
+    world.cloud = [](auto, auto) { return ANSWER_S{activation_answer("1")}; };
     bind("AYabcdefghprod");
     settle();
 }

@@ -24,16 +24,17 @@ std::string known_name() {
 
 // Under other product keys the gateway gets another identity, and the one that
 // it had is void.
-int cloud_binds(const std::string& api, const std::string& body, JSON_PTR& result) {
+ANSWER_S cloud_binds(const std::string& api, const std::string& body) {
     const auto gw = get_gw_cntl();
     if (api == "rori.device.token.create") {
         const std::string name = known_name();
-        if (gw->gw_if.id != "id" + name || gw->gw_ai.key != "sec" + name) return OPRT_API_REFUSED;
-        return answer_with(R"({"token":"newtoken"})", result);
+        if (gw->gw_if.id != "id" + name || gw->gw_ai.key != "sec" + name)
+            return {.ret = OPRT_API_REFUSED};
+        return {R"({"token":"newtoken"})"};
     }
     if (api == "rori.device.active")
         std::ofstream(cloud_file) << (body.find("product2") != std::string::npos ? "2" : "1");
-    return answer_with(activation_answer(known_name()), result);
+    return {activation_answer(known_name())};
 }
 
 void go_online() {

@@ -23,6 +23,13 @@
 
 WORLD_S world;
 
+WORLD_S::WORLD_S() {
+    test_cloud().usual_answer = [](const std::string& api, const std::string& body) {
+        note("api " + api);
+        return world.cloud ? world.cloud(api, body) : ANSWER_S{.ret = -1};
+    };
+}
+
 namespace {
 
 void watch(const char* event, bool with_number = false) {
@@ -43,11 +50,6 @@ std::string activation_answer(const std::string& name) {
     return R"({"devId":"id)" + name + R"(","secKey":"sec)" + name + R"(","localKey":")" +
            local_key(name) + R"(","schemaId":"schema)" + name +
            R"(","schema":"[]","stdTimeZone":"+01:00","dstIntervals":[[1711846800,1729990800]]})";
-}
-
-int answer_with(const std::string& json, JSON_PTR& result) {
-    result.reset(cJSON_Parse(json.c_str()));
-    return result ? 0 : -1;
 }
 
 void settle() {
@@ -197,25 +199,6 @@ int tal_sw_timer_get_num() {
 
 // --- the cloud's API
 
-int iot_httpc_common_post(std::string_view api, std::string_view, std::string_view,
-                          std::string_view, std::string_view json, std::string_view,
-                          JSON_PTR* result) {
-    note("api " + std::string(api));
-    JSON_PTR answer;
-    const int ret = world.cloud ? world.cloud(std::string(api), std::string(json), answer) : -1;
-    if (ret == 0 && result) *result = std::move(answer);
-    return ret;
-}
-int iot_httpc_common_post_raw(std::string_view api, std::string_view version, std::string_view uuid,
-                              std::string_view device_id, std::string_view json,
-                              std::string_view extra, JSON_PTR* result) {
-    return iot_httpc_common_post(api, version, uuid, device_id, json, extra, result);
-}
-int iot_httpc_common_post_simple(std::string_view api, std::string_view version,
-                                 std::string_view json, std::string_view extra, JSON_PTR* result) {
-    return iot_httpc_common_post(api, version, {}, {}, json, extra, result);
-}
-
 // Stores the URLs of a gateway that has a home, as the real one does.
 int http_iot_dns_get_cloud_url() {
     const bool member = get_gw_cntl()->gw_wsm.stat == GW_STAT_ACTIVE;
@@ -246,9 +229,6 @@ std::shared_ptr<const RORI_IOT_API_PRE_HANDLE_S> rori_iot_api_pre_handle_get() {
 
 // --- services of the cloud connection
 
-int get_mqc_conn_stat() {
-    return world.online;
-}
 int mqc_app_start() {
     note("mqtt start");
     if (world.on_mqtt_start) world.on_mqtt_start();
@@ -339,7 +319,7 @@ int rori_svc_netmgr_linkage_switch() {
     return 0;
 }
 int rori_svc_netmgr_get_net_stat() {
-    const int stat = world.online ? 2 : int{world.link_up};
+    const int stat = test_cloud().connected ? 2 : int{world.link_up};
     if (world.on_net_stat) world.on_net_stat();
     return stat;
 }

@@ -18,26 +18,26 @@
 #include "network_link/network_link.h"
 #include "notes.h"
 #include "one_life.h"
-#include "runtime/json_ptr.h"
 #include "svc_devos/rori_svc_devos.h"
+#include "test_cloud.h"
 
 struct WORLD_S {
+    WORLD_S();
+
     std::atomic<bool> link_up = true;
-    std::atomic<bool> online = false;  // the message broker
     std::function<void()> on_mqtt_start;
     std::function<void()> on_net_stat;  // between the question and its answer
     NETMGR_LINKAGE_S link = {.type = NETMGR_LINK_WIRED,
                              .flags = NETMGR_FLAG_NETWORK};  // the active one
     int8_t rssi = 0;
-    // Answers the requests of the API.
-    std::function<int(const std::string& api, const std::string& body, JSON_PTR& result)> cloud;
+    // Answers the requests of the API; without it they fail.
+    std::function<ANSWER_S(const std::string& api, const std::string& body)> cloud;
 };
 extern WORLD_S world;
 
 // The cloud's answer to an activation, with a schema of its own for each name.
 std::string activation_answer(const std::string& name);
 std::string local_key(const std::string& name);  // in that answer
-int answer_with(const std::string& json, JSON_PTR& result);
 
 // A message of the cloud's broker, or a request of its protocol 22, to the
 // handler of the gateway. -1 when there is none.

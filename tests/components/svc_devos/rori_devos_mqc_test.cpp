@@ -116,12 +116,12 @@ TEST(CloudCommands, FetchesNewSettingsBehindTheMessage) {
         start(dir.path());
         std::promise<void> returned;
         std::vector<std::string> bodies;
-        world.cloud = [&](const std::string&, const std::string& body, JSON_PTR& result) {
+        world.cloud = [&](const std::string&, const std::string& body) {
             bodies.push_back(body);
-            if (bodies.size() > 1) return 0;
+            if (bodies.size() > 1) return ANSWER_S{};
             EXPECT_EQ(returned.get_future().wait_for(std::chrono::minutes(1)),
                       std::future_status::ready);
-            return answer_with(R"({"rateRule":{"rules":[],"ackId":"r1"}})", result);
+            return ANSWER_S{R"({"rateRule":{"rules":[],"ackId":"r1"}})"};
         };
         EXPECT_EQ(deliver(27, R"({"data":{"cfgType":"RATERULE"}})"), 0);
         returned.set_value();

@@ -18,9 +18,9 @@ std::string reset_body;
 
 void bind_to_home(const std::string& folder) {
     boot(folder);
-    world.cloud = [](const std::string&, const std::string& body, JSON_PTR& result) {
+    world.cloud = [](const std::string&, const std::string& body) {
         reset_body = body;
-        return answer_with(activation_answer("1"), result);
+        return ANSWER_S{activation_answer("1")};
     };
     bind("AYabcdefghprod");
     settle();
@@ -56,7 +56,7 @@ TEST(Reset, LeavesTheHomeInEachWay) {
         const TempDir dir;
         one_life([&] {
             bind_to_home(dir.path());
-            world.online = c.online;
+            test_cloud().connected = c.online;
             ASSERT_EQ(c.leave(c.request), 0);
             settle();
             const std::string type = std::to_string(c.type);

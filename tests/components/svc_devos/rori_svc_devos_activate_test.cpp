@@ -68,9 +68,7 @@ TEST(Activation, TellsHowItEnded) {
         one_life([&] {
             boot(dir.path());
             (void)take_notes();
-            world.cloud = [&](const std::string&, const std::string&, JSON_PTR& result) {
-                return c.code ? c.code : answer_with(c.answer, result);
-            };
+            world.cloud = [&](auto, auto) { return ANSWER_S{c.answer, c.code}; };
             bind(c.token, 3);
             for (int second = 0; second < 6; ++second) {
                 settle();
@@ -91,9 +89,7 @@ TEST(Activation, TellsHowItEnded) {
 
             // The next one has all chances.
             (void)take_notes();
-            world.cloud = [&](const std::string&, const std::string&, JSON_PTR& result) {
-                return answer_with(good, result);
-            };
+            world.cloud = [&](auto, auto) { return ANSWER_S{good}; };
             bind("AYabcdefghprod");
             settle();
             EXPECT_EQ(count_notes("result 1"), 1);
@@ -107,9 +103,7 @@ TEST(Activation, WaitsForANetworkAsLongAsItTakes) {
     one_life([&] {
         boot(dir.path());
         world.link_up = false;
-        world.cloud = [](const std::string&, const std::string&, JSON_PTR& result) {
-            return answer_with(activation_answer("1"), result);
-        };
+        world.cloud = [](auto, auto) { return ANSWER_S{activation_answer("1")}; };
         bind("AYabcdefghprod", 1);
         for (int second = 0; second < 20; ++second) {
             settle();
@@ -131,9 +125,7 @@ TEST(Activation, OutlivesAFullQueue) {
         boot(dir.path());
         bind("AYabcdefghprod");  // the cloud is away
         settle();
-        world.cloud = [](const std::string&, const std::string&, JSON_PTR& result) {
-            return answer_with(activation_answer("1"), result);
-        };
+        world.cloud = [](auto, auto) { return ANSWER_S{activation_answer("1")}; };
         std::promise<void> go_on;
         ASSERT_EQ(tal_workq_schedule(WORKQ_SYSTEM, [&] { go_on.get_future().wait(); }), 0);
         while (tal_workqueue_schedule(tal_workq_get_handle(WORKQ_SYSTEM), [] {}) == 0) continue;
@@ -150,10 +142,10 @@ TEST(Activation, OutlivesAFullQueue) {
 // of them may take it out of that home, or keep it from coming back.
 TEST(Activation, StaysInTheHomeWhoeverAsks) {
     const TempDir dir;
-    const auto cloud = [](const std::string& api, const std::string& body, JSON_PTR& result) {
-        if (api == "rori.device.token.create") return answer_with(R"({"token":"own"})", result);
+    const auto cloud = [](const std::string& api, const std::string& body) {
+        if (api == "rori.device.token.create") return ANSWER_S{R"({"token":"own"})"};
         EXPECT_EQ(body.find("stranger"), std::string::npos);
-        return answer_with(activation_answer("1"), result);
+        return ANSWER_S{activation_answer("1")};
     };
     one_life([&] {
         boot(dir.path());
@@ -198,14 +190,14 @@ TEST(Activation, StoresOneAnswerWhenTwoRequestsMeet) {
         std::promise<void> asked;
         std::promise<void> answer;
         std::atomic<int> requests = 0;
-        world.cloud = [&](const std::string&, const std::string& body, JSON_PTR& result) {
+        world.cloud = [&](const std::string&, const std::string& body) {
             const int nth = ++requests;
             if (nth == 1) {
                 asked.set_value();
                 answer.get_future().wait();
             }
             EXPECT_NE(body.find(nth == 1 ? "token111" : "token222"), std::string::npos);
-            return answer_with(activation_answer(std::to_string(nth)), result);
+            return ANSWER_S{activation_answer(std::to_string(nth))};
         };
         bind("AYtoken111prod");
         asked.get_future().wait();
@@ -235,9 +227,9 @@ TEST(Activation, SucceedsOnceWhoeverCallsWhen) {
     one_life([&] {
         boot(dir.path());
         std::atomic<int> requests = 0;
-        world.cloud = [&](const std::string&, const std::string&, JSON_PTR& result) {
+        world.cloud = [&](auto, auto) {
             const int nth = ++requests;
-            return nth % 8 ? -1 : answer_with(activation_answer(std::to_string(nth)), result);
+            return nth % 8 ? ANSWER_S{.ret = -1} : ANSWER_S{activation_answer(std::to_string(nth))};
         };
         std::vector<std::thread> callers;
         for (const char* token : {"AYtoken111prod", "AYtoken222prod", "short", "stop"})
@@ -292,9 +284,7 @@ TEST(Activation, ObeysAResetThatTheGatewayMissed) {
         std::string answer = activation_answer("1");
         answer.insert(1, R"("resetFactory":true,)");
         const std::string whole = std::exchange(answer, R"({"resetFactory":true})");
-        world.cloud = [&](const std::string&, const std::string&, JSON_PTR& result) {
-            return answer_with(answer, result);
-        };
+        world.cloud = [&](auto, auto) { return ANSWER_S{answer}; };
         bind("AYabcdefghprod");
         settle();
         EXPECT_EQ(count_notes("result 4"), 1);
@@ -314,7 +304,7 @@ TEST(Activation, TakesWholeDataAndCompletesItLater) {
     const TempDir dir;
     one_life([&] {
         boot(dir.path());
-        world.cloud = [](const std::string&, const std::string&, JSON_PTR&) { return 0; };
+        world.cloud = [](auto, auto) { return ANSWER_S{}; };
         LINK_ACTIVATE_S request;
         request.type = 1;
         (void)rori_svc_netmgr_linkage_activate(nullptr, request);

@@ -47,14 +47,12 @@ void start(const std::string& folder, bool has_all = false) {
                   return 0;
               }),
               0);
-    world.online = world.link_up.load();
-    world.cloud = [](const std::string& api, const std::string& body, JSON_PTR& result) {
+    test_cloud().connected = world.link_up.load();
+    world.cloud = [](const std::string& api, const std::string& body) {
         calls[api]++;
         last_body[api] = body;
         const auto it = answers.find(api);
-        if (it == answers.end()) return -1;
-        result.reset(cJSON_Parse(it->second.c_str()));
-        return 0;
+        return it == answers.end() ? ANSWER_S{.ret = -1} : ANSWER_S{it->second};
     };
     ASSERT_EQ(rori_svc_devos_daemons_start(), 0);
 }
@@ -123,11 +121,11 @@ TEST(Daemons, ReportVersionsUntilTheCloudHasTheLatest) {
         // The radio is updated while the versions are on their way.
         answers[VERSIONS] = "{}";
         const auto answer = world.cloud;
-        world.cloud = [&](const std::string& api, const std::string& body, JSON_PTR& result) {
+        world.cloud = [&](const std::string& api, const std::string& body) {
             if (api == VERSIONS && calls[VERSIONS] == 0) {
                 EXPECT_EQ(rori_svc_devos_attach_update(now), 0);
             }
-            return answer(api, body, result);
+            return answer(api, body);
         };
         fire();
         settle();

@@ -17,9 +17,9 @@ using ::testing::Not;
 
 namespace {
 
-int cloud_binds(const std::string& api, const std::string&, JSON_PTR& result) {
-    if (api == "rori.device.token.create") return answer_with(R"({"token":"newtoken"})", result);
-    return answer_with(activation_answer("1"), result);
+ANSWER_S cloud_binds(const std::string& api, const std::string&) {
+    if (api == "rori.device.token.create") return {R"({"token":"newtoken"})"};
+    return {activation_answer("1")};
 }
 
 void bind_to_home(const std::string& folder) {
@@ -216,9 +216,9 @@ TEST(DevOs, RunsOnWithTheOldKeysWhenTheCloudRefusesNewOnes) {
         one_life([&] {
             SCOPED_TRACE(name);
             power_on(dir.path());
-            world.cloud = [&](const std::string& api, const std::string&, JSON_PTR& result) {
+            world.cloud = [&](const std::string& api, const std::string&) {
                 const bool knows = *name == '2' && api == "rori.device.active.info.get";
-                return knows ? answer_with(activation_answer(name), result) : -4378;
+                return knows ? ANSWER_S{activation_answer(name)} : ANSWER_S{.ret = -4378};
             };
             ASSERT_EQ(rori_svc_devos_init(firmware), 0);
             for (int second = 0; second < 10; ++second) {

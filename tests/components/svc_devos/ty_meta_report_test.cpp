@@ -18,9 +18,9 @@ std::vector<std::string> told;  // bodies of the reports
 void start(const std::string& folder) {
     power_on(folder);
     set_gw_active_stat(GW_STAT_ACTIVE);
-    world.cloud = [](const std::string&, const std::string& body, JSON_PTR&) {
+    world.cloud = [](const std::string&, const std::string& body) {
         told.push_back(body);
-        return 0;
+        return ANSWER_S{};
     };
     ASSERT_EQ(ty_meta_report_init(), 0);
 }
@@ -111,14 +111,14 @@ TEST(MetaReport, KeepsWhatChangesDuringAReport) {
     one_life([&] {
         start(dir.path());
         int requests = 0;
-        world.cloud = [&](const std::string&, const std::string& body, JSON_PTR&) {
+        world.cloud = [&](const std::string&, const std::string& body) {
             requests++;
-            if (requests == 1) return -1;
+            if (requests == 1) return ANSWER_S{.ret = -1};
             if (requests == 2) {
                 EXPECT_EQ(update(R"({"b":2})"), 0);
             }
             told.push_back(body);
-            return 0;
+            return ANSWER_S{};
         };
         EXPECT_EQ(update(R"({"a":1})"), 0);
         EXPECT_THAT(reports(), IsEmpty());
