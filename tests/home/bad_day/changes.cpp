@@ -21,7 +21,7 @@ constexpr int DIMMED = 500, OPEN_PERCENT = 80;
 constexpr int SLIDES = 10;     // of a finger, until the brightness is right
 constexpr auto PATIENCE = 5s;  // until somebody tries again
 // On the product's clock: a command is given up, and what a rule does is done, by then.
-constexpr uint32_t GIVE_UP_MS = 25'000, RULE_MS = 15'000, MISSES_MS = 10'000;
+constexpr uint32_t GIVE_UP_MS = 25'000, RULE_MS = 15'000;
 
 // Its words are those of `rule add`.
 constexpr char HEATING[] = "heating then plug 1 true wait 40 plug 1 false";
@@ -330,14 +330,23 @@ std::string is_in_again(DAY_S& day) {
     return group_obedience(day);
 }
 
-void miss_on_before_all_off(DAY_S& day) {
+// Its answers are lost, so it is told again. A lamp that had no power says so, and isn't.
+void silence(DAY_S& day, const std::string& name, bool on) {
+    const std::string fault =
+        R"({"device":")" + id_of(day, name) + R"(","silent":)" + (on ? "true}" : "false}");
+    day.journal.add("fault " + fault);
+    (void)day.home.radio.fault(fault);
+}
+
+void confirm_no_on_before_all_off(DAY_S& day) {
     command_group(day, 1, "true");
     command(day, "torch", 1, "false");
     tal_system_sleep(RULE_MS);
-    power(day, "torch", false);
+    silence(day, "torch", true);
     command(day, "torch", 1, "true");
-    tal_system_sleep(MISSES_MS);  // the gateway goes on trying
-    power(day, "torch", true);
+    tal_system_sleep(4000);
+    silence(day, "torch", false);
+    tal_system_sleep(2000);
     command_group(day, 1, "false");
 }
 
@@ -495,8 +504,8 @@ constexpr CHANGE_S CHANGES[] = {
     {"a rule is made whose condition holds", make_rule_for_lamp, opens_no_door},
     {"a plug misses what a rule wants", let_plug_miss_rule, follows_rule_later},
     {"a lamp leaves its group and returns", take_out_and_in, is_in_again},
-    {"a lamp misses \"on\" before all go off", miss_on_before_all_off,
-     all_go_off<miss_on_before_all_off>},
+    {"a lamp doesn't confirm \"on\" before all go off", confirm_no_on_before_all_off,
+     all_go_off<confirm_no_on_before_all_off>},
     {"a finger slides over a group's brightness", slide, all_go_off<slide>},
     {"a scene is saved with a slow blind", save_scene, scene_is_whole},
     {"two people disagree", disagree, all_agree},
