@@ -28,9 +28,18 @@ public:
     }
     bool end() { return says("rule remove wire"); }
 
+    // A master that has just got the rule is yet to ask for the reports that it needs.
+    bool rule_acts_soon() {
+        constexpr int LOOKS = 100;
+        return eventually([&] {
+            if (!is_triggered()) return false;
+            for (int i = 0; i < LOOKS && value() != BY_RULE; i++)
+                std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            return value() == BY_RULE;
+        });
+    }
     bool rule_acts() {
-        return sets(from_, 1, "false") && sets(from_, 1, "true") &&
-               eventually([&] { return value() == BY_RULE; });
+        return is_triggered() && eventually([&] { return value() == BY_RULE; });
     }
     bool hand_acts() { return sets(to_, 2, std::to_string(BY_HAND)); }
     int value() {
@@ -40,6 +49,8 @@ public:
     const std::string& end_point() const { return to_; }
 
 private:
+    bool is_triggered() { return sets(from_, 1, "false") && sets(from_, 1, "true"); }
+
     // Whoever obeys has told all that came before.
     bool sets(const std::string& name, int dp, const std::string& text) {
         StandInCloud& cloud = day_.home.cloud;
@@ -60,8 +71,7 @@ private:
 bool while_stranger_is_there(DAY_S& day, MEANWHILE meanwhile) {
     Stranger stranger;
     Wire wire(day);
-    if (!stranger.hears_all() || !wire.begin() || !eventually([&] { return wire.rule_acts(); }) ||
-        !wire.hand_acts())
+    if (!stranger.hears_all() || !wire.begin() || !wire.rule_acts_soon() || !wire.hand_acts())
         return false;
     meanwhile();
     {
