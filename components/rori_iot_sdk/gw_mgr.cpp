@@ -86,31 +86,32 @@ bool first_time(bool STATE_S::*flag) {
 
 // --- the data of a former home
 
-// The mark goes last: after a power cut the clearing is done again.
-int clear_home_data() {
+void clear_home_data() {
     LOG_CALL(gw_subdev_sto_clear());
     LOG_CALL(group_scene_data_clear());
     LOG_CALL(gw_kv_db_reset());
     LOG_CALL(scene_linkage_rule_storage_clear_all());
     LOG_CALL(home_security_clear_save_data());
+}
+
+// The mark goes last: after a power cut the clearing is done again.
+int clear_marked_data() {
+    clear_home_data();
     return wd_common_delete(GW_PROD_CHG_KEY);
 }
 
-// The identity was changed before anybody listened to "prod.chg", or the power
-// failed during a reset: when that left the gateway in its home, nothing goes.
-void clear_former_home() {
+// The power failed while a reset began, and the gateway is still in its home: nothing goes.
+// Else the device OS tells all modules of the reset when it starts.
+void keep_home_data() {
     std::string mark;
     if (wd_common_read(GW_PROD_CHG_KEY, mark) != OPRT_OK) return;
     GW_WSM wsm;
-    const bool has_home = wd_gw_wsm_read(wsm) == OPRT_OK && wsm.stat >= GW_STAT_ACTIVE;
-    if (has_home)
+    if (wd_gw_wsm_read(wsm) == OPRT_OK && wsm.stat >= GW_STAT_ACTIVE)
         LOG_CALL(wd_common_delete(GW_PROD_CHG_KEY));
-    else
-        LOG_CALL(clear_home_data());
 }
 
 int gw_mgr_prod_chg_cb(void*) {
-    return clear_home_data();
+    return clear_marked_data();
 }
 
 void gw_mgr_dev_reset_cb(GW_RESET_TYPE_E type) {
@@ -118,14 +119,14 @@ void gw_mgr_dev_reset_cb(GW_RESET_TYPE_E type) {
     // The new keys aren't stored yet, so after a power cut the mark still counts.
     if (type == GW_RESET_CLOUD_FACTORY) LOG_CALL(wd_common_write(GW_PROD_CHG_KEY, "1"));
     if (reset_kind(type).goes_on) {
-        LOG_CALL(clear_home_data());
+        LOG_CALL(clear_marked_data());
         return;
     }
     LOG_CALL(fault_replace_stat_clear());
     const uint8_t stat = get_gw_active_stat();
     if (stat == GW_STAT_UNACTIVE) LOG_CALL(util_engr_reset());
     if (stat == GW_STAT_FACTORY)
-        LOG_CALL(clear_home_data());
+        clear_home_data();  // the mark stays until all have heard of the reset
     else
         LOG_CALL(home_security_clear_save_data());
     LOG_CALL(gw_subdev_sigmesh_cfg_save());
@@ -355,7 +356,7 @@ int gw_mgr_pre_init() {
     LOG_CALL(reset_listen(SUBSCRIBER, gw_mgr_dev_reset_cb));
 
     LOG_CALL(gw_base_pre_init());
-    clear_former_home();
+    keep_home_data();
     set_up_lan_service();
     LOG_CALL(rori_dp_codec_init());
     return OPRT_OK;

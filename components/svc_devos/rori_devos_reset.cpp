@@ -156,6 +156,15 @@ int gw_reset(int type, int lazy) {
     return 0;
 }
 
+void devos_reset_resume() {
+    std::string mark;
+    if (get_gw_active_stat() >= GW_STAT_ACTIVE || wd_common_read(GW_PROD_CHG_KEY, mark) != 0)
+        return;
+    PR_NOTICE("goes on with a reset");
+    reset_tell(GW_RESET_DATA_FACTORY);
+    (void)wd_common_delete(GW_PROD_CHG_KEY);  // a listener may have done it
+}
+
 void devos_forget_keys() {
     const auto change = [](GW_CNTL_S& gw) {
         gw.gw_ai = {};

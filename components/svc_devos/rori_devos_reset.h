@@ -60,6 +60,10 @@ int gw_unregister(const GW_RESET_REQ_S& request);  // to the factory state
 // in this process. `lazy`: the cloud learns of it from the next activation.
 int gw_reset(int type, int lazy);
 
+// While the device OS starts: a power cut has ended a reset to the factory state before all
+// had heard of it, or the identity was changed before anybody listened. So they hear of it now.
+void devos_reset_resume();
+
 // The last step of a reset to the factory state, when nobody asks the cloud any more:
 // the home's keys leave the flash. After a power cut the next start does it.
 void devos_forget_keys();

@@ -151,6 +151,7 @@ int load_records(const DEVOS_INIT_PARAM_S& param) {
     PR_DEBUG("Last reset reason: %d", tal_system_get_reset_reason());
     switch (devos_records_load(param)) {
         case DEVOS_RECORDS_E::FIT:
+            devos_reset_resume();
             return 0;
         case DEVOS_RECORDS_E::CLEAR:
             return devos_records_clear(param);

@@ -135,16 +135,25 @@ TEST(Reset, WorksBeforeTheDeviceOsHasStarted) {
 }
 
 // What the power cuts off after the activation is cleared and before everybody
-// has heard of it, the next start has to make good.
-TEST(Reset, LeavesAMarkUntilEverybodyKnows) {
+// has heard of it, the next start makes good.
+TEST(Reset, IsToldAtTheNextStartWhenThePowerFailsBefore) {
     const TempDir dir;
     one_life([&] {
         bind_to_home(dir.path());
-        std::string mark;
         ASSERT_EQ(gw_reset(GW_RESET_LOCAL_FACTORY, 0), 0);
-        EXPECT_EQ(wd_common_read(GW_PROD_CHG_KEY, mark), 0);
+    });
+    for (const int times : {1, 0}) {
+        one_life([&] {
+            boot(dir.path());
+            settle();
+            EXPECT_EQ(count_notes("event dev.reset.gw 4"), times);
+        });
+    }
+    one_life([&] {
+        bind_to_home(dir.path());
         ASSERT_EQ(gw_unregister({}), 0);
         settle();
+        std::string mark;
         EXPECT_EQ(wd_common_read(GW_PROD_CHG_KEY, mark), OPRT_NOT_FOUND);
     });
 }
