@@ -94,12 +94,6 @@ void clear_home_data() {
     LOG_CALL(home_security_clear_save_data());
 }
 
-// The mark goes last: after a power cut the clearing is done again.
-int clear_marked_data() {
-    clear_home_data();
-    return wd_common_delete(GW_PROD_CHG_KEY);
-}
-
 // The power failed while a reset began, and the gateway is still in its home: nothing goes.
 // Else the device OS tells all modules of the reset when it starts.
 void keep_home_data() {
@@ -110,23 +104,20 @@ void keep_home_data() {
         LOG_CALL(wd_common_delete(GW_PROD_CHG_KEY));
 }
 
+// The mark goes last: after a power cut the clearing is done again.
 int gw_mgr_prod_chg_cb(void*) {
-    return clear_marked_data();
+    clear_home_data();
+    return wd_common_delete(GW_PROD_CHG_KEY);
 }
 
 void gw_mgr_dev_reset_cb(GW_RESET_TYPE_E type) {
     lan_cluster_forget_home();
-    // The new keys aren't stored yet, so after a power cut the mark still counts.
-    if (type == GW_RESET_CLOUD_FACTORY) LOG_CALL(wd_common_write(GW_PROD_CHG_KEY, "1"));
-    if (reset_kind(type).goes_on) {
-        LOG_CALL(clear_marked_data());
-        return;
-    }
+    if (reset_kind(type).goes_on) return clear_home_data();
     LOG_CALL(fault_replace_stat_clear());
     const uint8_t stat = get_gw_active_stat();
     if (stat == GW_STAT_UNACTIVE) LOG_CALL(util_engr_reset());
     if (stat == GW_STAT_FACTORY)
-        clear_home_data();  // the mark stays until all have heard of the reset
+        clear_home_data();
     else
         LOG_CALL(home_security_clear_save_data());
     LOG_CALL(gw_subdev_sigmesh_cfg_save());

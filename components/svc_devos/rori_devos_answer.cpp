@@ -72,7 +72,7 @@ void obey_cloud_reset(const cJSON* answer) {
     const auto gw = get_gw_cntl();
     PR_NOTICE("cloud_reset:%d local_reset:%d", cJSON_IsTrue(reset), gw->gw_wsm.stat);
     if (!cJSON_IsTrue(reset) || gw->gw_wsm.stat == GW_STAT_FACTORY) return;
-    reset_tell(GW_RESET_CLOUD_FACTORY);
+    devos_reset_tell(GW_RESET_CLOUD_FACTORY);
     if (gw->cbs.reset_cb) gw->cbs.reset_cb(GW_RESET_DATA_FACTORY);
 }
 

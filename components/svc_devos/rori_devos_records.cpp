@@ -334,7 +334,7 @@ int devos_records_clear(const DEVOS_INIT_PARAM_S& firmware) {
     forget(META_REPORT_KEY);  // another product has other properties
     if (!old_schema.empty()) (void)wd_gw_schema_delete(old_schema);  // logs its failure
     rori_svc_timer_task_reset();
-    reset_tell(GW_RESET_DATA_FACTORY);
+    devos_reset_tell(GW_RESET_DATA_FACTORY);
 
     ret = store_description();
     if (ret != 0) return ret;

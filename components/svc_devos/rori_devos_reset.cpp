@@ -71,8 +71,7 @@ void store_end(int type, int lazy) {
 
 void reset_worker(int type, int lazy) {
     if (gw_reset(type, lazy) != 0) return;
-    reset_tell(GW_RESET_TYPE_E(type));
-    (void)wd_common_delete(GW_PROD_CHG_KEY);  // else the next start clears once more
+    devos_reset_tell(GW_RESET_TYPE_E(type));
     const auto gw = get_gw_cntl();
     if (gw->cbs.reset_cb) gw->cbs.reset_cb(type);
     tal_system_reset();
@@ -156,13 +155,19 @@ int gw_reset(int type, int lazy) {
     return 0;
 }
 
+void devos_reset_tell(GW_RESET_TYPE_E type) {
+    if (reset_kind(type).to_factory && wd_common_write(GW_PROD_CHG_KEY, "1") != 0)
+        PR_ERR("write prod.chg err");
+    reset_tell(type);
+    (void)wd_common_delete(GW_PROD_CHG_KEY);  // there may be none
+}
+
 void devos_reset_resume() {
     std::string mark;
     if (get_gw_active_stat() >= GW_STAT_ACTIVE || wd_common_read(GW_PROD_CHG_KEY, mark) != 0)
         return;
     PR_NOTICE("goes on with a reset");
-    reset_tell(GW_RESET_DATA_FACTORY);
-    (void)wd_common_delete(GW_PROD_CHG_KEY);  // a listener may have done it
+    devos_reset_tell(GW_RESET_DATA_FACTORY);
 }
 
 void devos_forget_keys() {

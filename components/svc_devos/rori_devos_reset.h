@@ -60,6 +60,10 @@ int gw_unregister(const GW_RESET_REQ_S& request);  // to the factory state
 // in this process. `lazy`: the cloud learns of it from the next activation.
 int gw_reset(int type, int lazy);
 
+// `reset_tell` for the device OS. After a power cut in the middle, `devos_reset_resume` tells
+// all of them again.
+void devos_reset_tell(GW_RESET_TYPE_E type);
+
 // While the device OS starts: a power cut has ended a reset to the factory state before all
 // had heard of it, or the identity was changed before anybody listened. So they hear of it now.
 void devos_reset_resume();

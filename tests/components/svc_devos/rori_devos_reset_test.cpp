@@ -151,10 +151,16 @@ TEST(Reset, IsToldAtTheNextStartWhenThePowerFailsBefore) {
     }
     one_life([&] {
         bind_to_home(dir.path());
+        const auto is_marked = [] {
+            std::string mark;
+            return wd_common_read(GW_PROD_CHG_KEY, mark) == 0;
+        };
+        bool was_marked = false;  // when the last one hears of it
+        ASSERT_EQ(reset_listen("last", [&](GW_RESET_TYPE_E) { was_marked = is_marked(); }), 0);
         ASSERT_EQ(gw_unregister({}), 0);
         settle();
-        std::string mark;
-        EXPECT_EQ(wd_common_read(GW_PROD_CHG_KEY, mark), OPRT_NOT_FOUND);
+        EXPECT_TRUE(was_marked);
+        EXPECT_FALSE(is_marked());
     });
 }
 
