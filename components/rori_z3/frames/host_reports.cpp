@@ -7,6 +7,7 @@
 #include "rori_z3/command/status_query.h"
 #include "rori_z3/frames/entry.h"
 #include "rori_z3/groups/group_file.h"
+#include "rori_z3/groups/membership.h"
 #include "rori_z3/hooks/local_control.h"
 #include "rori_z3/hooks/user_devices.h"
 #include "rori_z3/join/join.h"
@@ -130,6 +131,7 @@ void rori_z3_user_dev_leave_recv(const Z3_LEFT_S& left) {
         (void)user_dev_leave(left.id);  // logged
         return;
     }
+    rori_z3_grp_note_owing(left.id);  // it was reset, and may come back
     if (bool was_online = false;
         gw_subdev_is_online(left.id, was_online) == 0 && was_online != is_online)
         (void)rori_iot_dev_online_stat_update(left.id, is_online, true);  // it may be gone by now

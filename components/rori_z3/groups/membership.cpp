@@ -12,8 +12,10 @@
 #include "rori_z3/groups/scene_list.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/models/endpoints.h"
+#include "runtime/json_ptr.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
+#include "storage/rori_ws_db.h"
 #include "subdev/subdev_events.h"
 
 namespace {
@@ -22,7 +24,11 @@ constexpr uint32_t SETTLE_S = 2;  // of a device that has just been paired
 constexpr uint32_t RETRY_S = 60;
 constexpr int TRIES = 3;
 
+constexpr char OWING_KEY[] = "z3-grp-owing";  // ids of devices
+
 struct STATE_S {
+    std::mutex disk_mtx;  // keeps the writes in the order of the changes
+
     std::mutex mtx;  // guards the set
     std::set<std::string, std::less<>> rebound;
 };
@@ -56,6 +62,26 @@ std::vector<uint16_t> groups_of(std::string_view dev_id) {
     }
 }
 
+// --- who is owed its groups. A power cut may come before it has them.
+
+std::vector<std::string> read_owing() {
+    std::string text;
+    if (wd_common_read(OWING_KEY, text) != 0) return {};  // mostly there is none
+    return json_strings(JSON_PTR(cJSON_Parse(text.c_str())).get());
+}
+
+void set_owing(std::string_view dev_id, bool owes) {
+    const std::lock_guard disk(state().disk_mtx);
+    std::vector<std::string> ids = read_owing();
+    if ((std::ranges::count(ids, dev_id) > 0) == owes) return;
+    if (owes)
+        ids.emplace_back(dev_id);
+    else
+        std::erase(ids, dev_id);
+    LOG_CALL(ids.empty() ? wd_common_delete(OWING_KEY)
+                         : wd_common_write(OWING_KEY, json_text(json_array_of(ids))));
+}
+
 void enter_again(const std::string& dev_id, const std::vector<uint16_t>& groups, int tries) {
     std::vector<uint16_t> silent;
     for (const uint16_t group : groups) {
@@ -63,7 +89,8 @@ void enter_again(const std::string& dev_id, const std::vector<uint16_t>& groups,
         PR_NOTICE("%s is put back into group %u: %d", dev_id.c_str(), group, ret);
         if (ret == Z3_GRP_SCE_TIMEOUT) silent.push_back(group);
     }
-    if (silent.empty() || tries == 1) return;
+    if (silent.empty()) return set_owing(dev_id, false);
+    if (tries == 1) return;  // the next start tries again
     LOG_CALL(group_scene_cmd_queue([=] { enter_again(dev_id, silent, tries - 1); }, RETRY_S));
 }
 
@@ -94,18 +121,25 @@ int rori_z3_grp_quit(std::string_view dev_id, std::string_view grp_id) {
                                                                                       grp_id);
 }
 
+void rori_z3_grp_note_owing(std::string_view dev_id) {
+    if (!groups_of(dev_id).empty()) set_owing(dev_id, true);
+}
+
 int rori_z3_grp_restore_init() {
+    for (const std::string& id : read_owing())
+        LOG_CALL(group_scene_cmd_queue([id] { enter_again(id, groups_of(id), TRIES); }, RETRY_S));
     return ty_subscribe_event(SUBDEV_EVT_REBIND, "z3_groups", on_rebind);
 }
 
 void rori_z3_grp_restore(std::string_view dev_id) {
     if (!take_rebound(dev_id)) return;
     const std::vector<uint16_t> groups = groups_of(dev_id);
-    if (groups.empty()) return;
+    if (groups.empty()) return set_owing(dev_id, false);
     LOG_CALL(group_scene_cmd_queue(
         [id = std::string(dev_id), groups] { enter_again(id, groups, TRIES); }, SETTLE_S));
 }
 
 void rori_z3_grp_restore_cancel(std::string_view dev_id) {
     (void)take_rebound(dev_id);  // most are not among them
+    set_owing(dev_id, false);
 }

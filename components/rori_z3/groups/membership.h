@@ -11,7 +11,10 @@
 int rori_z3_grp_enter(std::string_view dev_id, std::string_view grp_id);
 int rori_z3_grp_quit(std::string_view dev_id, std::string_view grp_id);
 
-int rori_z3_grp_restore_init();  // listens for known devices that ask to be bound again
+// Listens for known devices that ask to be bound again. Those that a power cut has kept from
+// their groups get them a minute later.
+int rori_z3_grp_restore_init();
+void rori_z3_grp_note_owing(std::string_view dev_id);  // it was reset; writes to the disk
 // A device is bound. If it was known before, it is put back soon into the groups that the
 // gateway's table names for it. Doesn't wait.
 void rori_z3_grp_restore(std::string_view dev_id);

@@ -150,6 +150,7 @@ void send_from_full_home(const std::string& dev_id) {
 int rori_z3_dev_bind(const TY_Z3_DEV_IF_S& dev, const Z3_IDENTITY_S& id, std::string_view version) {
     constexpr size_t SCRIPT_KEY_MAX = 63;
     const std::string& dev_id = dev.nodeEuiStr;
+    rori_z3_grp_note_owing(dev_id);
     if (const auto& set_stat = zigbee_subdev_dp_cache_get_ops().set_stat)
         (void)set_stat(dev_id, SUBDEV_CACHE_OPEN);
     (void)rori_z3_lua_dev_register(

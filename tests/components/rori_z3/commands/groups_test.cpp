@@ -14,6 +14,7 @@
 #include "runtime/uni_codec.h"
 #include "smart_frame/dp_command.h"
 #include "smart_frame/dp_reliable.h"
+#include "storage/rori_ws_db.h"
 #include "subdev/subdev_events.h"
 #include "tests/eventually.h"
 
@@ -168,6 +169,15 @@ TEST_F(Groups, AKnownDeviceThatIsPairedAgainIsPutBack) {
     const TEXTS joins = {"0004:00 ep1 204E0100", "0004:00 ep1 07000100"};
     EXPECT_EQ(heard, (TEXTS{joins[0], joins[1], joins[0], joins[1]}));
     wait_behind([](auto work) { return group_scene_cmd_queue(work); });  // it uses `frames`
+
+    heard.clear();
+    rori_z3_grp_note_owing(DEV);
+    ASSERT_EQ(rori_z3_sce_init(), 0);  // after a power cut, in which the bind was forgotten
+    ASSERT_TRUE(hears(2));
+    EXPECT_EQ(heard, joins);
+    wait_behind([](auto work) { return group_scene_cmd_queue(work); });
+    std::string owing;
+    EXPECT_EQ(wd_common_read("z3-grp-owing", owing), OPRT_NOT_FOUND) << owing;
 }
 
 TEST_F(Groups, BadIdsAndChildrenGetNoFrame) {
