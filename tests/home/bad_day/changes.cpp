@@ -448,6 +448,7 @@ void flick_lamp(DAY_S& day) {
     press_lamp(day);
     day.journal.add("lamp power " + id + " on");
     (void)day.lamp->power(true);
+    day.was_flicked = true;
 }
 
 // The panel that leads asks it then. The other one hears of that with the lamp's next report.

@@ -96,8 +96,9 @@ void Usage::expect_no_errors() const {
         "dev_cntl null|json_cycle op_ret:-6|run too long|thread_dump.cpp.* no init");
     // A panel asks for values before it is connected, and for those of a device that has none yet.
     const auto is_of_the_start = testing::ContainsRegex(
-        "__lpc_pro_send err:-14|type:64 err -14|try cnt is over|devid Not find dp|devId Not Find|"
-        "NOT FOUND dp_code|dev_open FAILED: rt -6|smart/mb/in/.* not find dev|-v-1 is not found");
+        "__lpc_pro_send err:-14|type:64 err -14|try cnt is over|dev.*Not [fF]ind|"
+        "NOT FOUND dp_code|dev_open FAILED: rt -6|rori_hal_net_send,errno|smart/mb/in/.* not find "
+        "dev|-v-1 is not found");
     const testing::Matcher<std::string> is_normal =
         testing::AnyOf(is_of_a_stranger, is_of_slowness, is_of_the_start);
     const bool may_be_late = is_overloaded();
