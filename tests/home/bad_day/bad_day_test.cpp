@@ -295,7 +295,7 @@ protected:
     const CHANGE_S* due_ = nullptr;  // in the present trouble
     Unlocks unlocks_{day_};
     int heard_ = 0, unheard_ = 0;  // values that have changed in troubles
-    Usage usage_{!is_sanitized()};
+    Usage usage_{is_sanitized()};
 };
 
 TEST_F(BadDay, TheHomeComesToRestAfterEachTrouble) {

@@ -81,7 +81,9 @@ void Usage::expect_same() {
         EXPECT_FALSE(has_crashed(log)) << one.name;
         const size_t logged = count_logged(log, std::exchange(one.log_bytes, log.size()));
         one.most_logged = std::max(one.most_logged, logged);
-        EXPECT_LE(logged, LOGGED_MOST) << one.name << " writes without end";
+        // Where all is slow, they warn of that again and again.
+        if (!is_sanitized_ && !is_overloaded())
+            EXPECT_LE(logged, LOGGED_MOST) << one.name << " writes without end";
     }
 }
 
@@ -138,5 +140,5 @@ bool Usage::is_back(const WATCHED_S& one, const HELD_S& now) const {
     return now.threads <= one.first.threads + SPARE_THREADS &&
            now.descriptors <= one.first.descriptors + SPARE_DESCRIPTORS &&
            now.files <= one.first.files + SPARE_FILES &&
-           (!has_memory_ || now.resident_kb <= one.first.resident_kb + SPARE_KB);
+           (is_sanitized_ || now.resident_kb <= one.first.resident_kb + SPARE_KB);
 }

@@ -13,7 +13,7 @@ bool is_overloaded();
 
 class Usage final {
 public:
-    explicit Usage(bool has_memory) : has_memory_(has_memory) {}
+    explicit Usage(bool is_sanitized) : is_sanitized_(is_sanitized) {}
 
     // `root`: where the folders of its machine are seen.
     void watch(const std::string& name, const Program& program, const std::string& root);
@@ -40,6 +40,6 @@ private:
     static std::string text_of(const WATCHED_S& one, const HELD_S& now);
     bool is_back(const WATCHED_S& one, const HELD_S& now) const;
 
-    const bool has_memory_;  // a sanitizer's tells nothing
+    const bool is_sanitized_;  // then their memory tells nothing
     std::vector<WATCHED_S> watched_;
 };
