@@ -82,8 +82,9 @@ void Usage::expect_same() {
         const size_t logged = count_logged(log, std::exchange(one.log_bytes, log.size()));
         one.most_logged = std::max(one.most_logged, logged);
         // Where all is slow, they warn of that again and again.
-        if (!is_sanitized_ && !is_overloaded())
-            EXPECT_LE(logged, LOGGED_MOST) << one.name << " writes without end";
+        const bool is_slow = is_sanitized_ || is_overloaded();
+        EXPECT_TRUE(is_slow || logged <= LOGGED_MOST)
+            << one.name << " writes without end: " << logged << " bytes";
     }
 }
 
