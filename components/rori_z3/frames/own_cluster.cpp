@@ -25,9 +25,10 @@ constexpr bool is_sync(uint8_t cmd_id) {
     return cmd_id == 10 || cmd_id == 11;
 }
 
-bool only_tells(const DEV_IF_S& dev, const OBJ_DP_S& value) {
+// A number may be the energy since the last report, or the step of a knob: each one counts.
+bool may_be_event(const DEV_IF_S& dev, const OBJ_DP_S& value) {
     const auto dp = rori_iot_get_dp_prop(dev.id, value.dpid);
-    return dp && dp->desc.mode == DP_MODE_RO;
+    return dp && dp->desc.mode == DP_MODE_RO && value.type != PROP_VALUE;
 }
 
 // Some tell each event two or three times, such as the press of a button. What can also be
@@ -40,7 +41,7 @@ bool is_told_again(const DEV_IF_S& dev, const TY_APS_FRAME_S& frame, const Z3_DP
     };
     static auto* last_of = new std::map<std::string, EVENT_S>;
     if (is_sync(frame.cmdId) || !dps.raws.empty() ||
-        !std::ranges::all_of(dps.objects, [&](const auto& dp) { return only_tells(dev, dp); }))
+        !std::ranges::all_of(dps.objects, [&](const auto& dp) { return may_be_event(dev, dp); }))
         return false;
     EVENT_S now = {frame.data, plat_now_ms()};
     EVENT_S& last = (*last_of)[dev.id];

@@ -68,9 +68,11 @@ TEST_F(Reports, AFrameCountsWholeOrNotAtAll) {
 TEST_F(Reports, AnEventThatIsToldAgainIsOne) {
     add(DEV, MODULE, 0,
         R"([{"id":1,"mode":"ro","trigger":"direct","property":{"type":"enum","range":["press"]}},
-            {"id":2,"mode":"rw","trigger":"direct","property":{"type":"bool"}}])");
+            {"id":2,"mode":"rw","trigger":"direct","property":{"type":"bool"}},
+            {"id":3,"mode":"ro","trigger":"direct",
+             "property":{"type":"value","min":0,"max":99,"scale":0,"step":1}}])");
     filterlink_set_timeouts(FILTERLINK_NEVER);
-    const std::string press = "0104000100", state = "0201000101";
+    const std::string press = "0104000100", state = "0201000101", energy = "0302000400000005";
     const struct {
         const char* what;
         int64_t after_ms;
@@ -80,6 +82,7 @@ TEST_F(Reports, AnEventThatIsToldAgainIsOne) {
         {"a press", 1000, press, 1},  {"again", 200, press, 0},
         {"and again", 300, press, 0}, {"the next press", 400, press, 1},
         {"a state", 0, state, 1},     {"the answer to a second command", 0, state, 1},
+        {"an amount", 0, energy, 1},  {"as much again", 0, energy, 1},
     };
     for (const auto& c : cases) {
         clock_pass(c.after_ms);
