@@ -16,7 +16,10 @@ namespace fs = std::filesystem;
 namespace {
 
 // What comes and goes in a program at rest.
-constexpr long SPARE_THREADS = 4, SPARE_DESCRIPTORS = 4, SPARE_KB = 4096, SPARE_FILES = 4;
+constexpr long SPARE_THREADS = 4, SPARE_DESCRIPTORS = 4, SPARE_KB = 4096;
+
+// Some files come only with the first trouble, or while something is owed to a device.
+constexpr size_t SPARE_FILES = 12;
 
 // Several times what a round without a trouble brings.
 constexpr size_t LOGGED_MOST = 100'000;
@@ -41,15 +44,15 @@ bool has_crashed(const std::string& log) {
     return false;
 }
 
-long count_files(const std::string& root) {
-    long count = 0;
+std::set<std::string> list_files(const std::string& root) {
+    std::set<std::string> files;
     for (const char* folder : {"/appconfigs", "/customer", "/rori"}) {
         std::error_code error;  // a file may go meanwhile
         for (fs::recursive_directory_iterator it(root + folder, error), end; it != end && !error;
              it.increment(error))
-            count++;
+            files.insert(it->path().string().substr(root.size()));
     }
-    return count;
+    return files;
 }
 
 }  // namespace
@@ -124,22 +127,24 @@ std::string Usage::summary() const {
 }
 
 Usage::HELD_S Usage::held_by(const WATCHED_S& one) {
-    return {usage_of(one.program), count_files(one.root)};
+    return {usage_of(one.program), list_files(one.root)};
 }
 
 std::string Usage::text_of(const WATCHED_S& one, const HELD_S& now) {
     std::ostringstream text;
     text << one.name << ", at first and now: " << one.first.threads << " and " << now.threads
          << " threads, " << one.first.descriptors << " and " << now.descriptors << " descriptors, "
-         << one.first.files << " and " << now.files << " files, " << one.first.resident_kb
-         << " and " << now.resident_kb << " kB (at most " << one.most_kb << "); it has logged "
-         << one.most_logged << " bytes in a round at most";
+         << one.first.files.size() << " and " << now.files.size() << " files, "
+         << one.first.resident_kb << " and " << now.resident_kb << " kB (at most " << one.most_kb
+         << "); it has logged " << one.most_logged << " bytes in a round at most";
+    for (const std::string& file : now.files)
+        if (!one.first.files.contains(file)) text << "\n  new: " << file;
     return text.str();
 }
 
 bool Usage::is_back(const WATCHED_S& one, const HELD_S& now) const {
     return now.threads <= one.first.threads + SPARE_THREADS &&
            now.descriptors <= one.first.descriptors + SPARE_DESCRIPTORS &&
-           now.files <= one.first.files + SPARE_FILES &&
+           now.files.size() <= one.first.files.size() + SPARE_FILES &&
            (is_sanitized_ || now.resident_kb <= one.first.resident_kb + SPARE_KB);
 }

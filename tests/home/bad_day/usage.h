@@ -2,6 +2,7 @@
 // morning. And what they write: a trouble may fill no disk with lines.
 #pragma once
 
+#include <set>
 #include <string>
 #include <vector>
 
@@ -24,7 +25,7 @@ public:
 
 private:
     struct HELD_S : USAGE_S {
-        long files = 0;
+        std::set<std::string> files;
     };
     struct WATCHED_S {
         std::string name;
