@@ -112,7 +112,8 @@ int gw_mgr_prod_chg_cb(void*) {
 
 void gw_mgr_dev_reset_cb(GW_RESET_TYPE_E type) {
     lan_cluster_forget_home();
-    if (reset_kind(type).goes_on) return clear_home_data();
+    const RESET_KIND_S& kind = reset_kind(type);
+    if (kind.goes_on && kind.to_factory) return clear_home_data();
     LOG_CALL(fault_replace_stat_clear());
     const uint8_t stat = get_gw_active_stat();
     if (stat == GW_STAT_UNACTIVE) LOG_CALL(util_engr_reset());

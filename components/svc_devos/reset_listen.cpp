@@ -17,6 +17,6 @@ int reset_listen(std::string_view desc, std::function<void(GW_RESET_TYPE_E)> on_
 
 void reset_tell(GW_RESET_TYPE_E type) {
     auto* data = reinterpret_cast<void*>(intptr_t{type});
-    if (type != GW_RESET_CLOUD_FACTORY) (void)ty_publish_event("dev.reset", data);
+    if (type < GW_RESET_CLOUD_FACTORY) (void)ty_publish_event("dev.reset", data);
     (void)ty_publish_event("dev.reset.gw", data);  // the listeners log their own failures
 }

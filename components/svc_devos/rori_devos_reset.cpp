@@ -19,6 +19,8 @@
 
 namespace {
 
+constexpr std::string_view UNACTIVE_MARK = "2";  // any other text: to the factory state
+
 // Never destroyed: threads may still use it while the process exits.
 Listener<std::function<int()>>& reboot_hook() {
     static auto* hook = new Listener<std::function<int()>>;
@@ -35,6 +37,12 @@ int load_state() {
     const int ret = gw_cntl_update([](GW_CNTL_S& gw) { return wd_gw_wsm_read(gw.gw_wsm); });
     if (ret != 0) PR_ERR("ret:%d", ret);
     return ret;
+}
+
+// After a power cut the next start reads there who is yet to hear of what.
+void leave_mark(int type) {
+    if (wd_common_write(GW_PROD_CHG_KEY, reset_kind(type).to_factory ? "1" : UNACTIVE_MARK) != 0)
+        PR_ERR("write prod.chg err");
 }
 
 void tell_cloud(int type, int lazy) {
@@ -142,22 +150,18 @@ int gw_reset(int type, int lazy) {
 
     tell_cloud(type, lazy);
     (void)rori_svc_netmgr_linkage_reset_all(type);  // each link logs its own failure
-    const bool factory = stat_after(type) == GW_STAT_FACTORY;
-    // A power cut before "dev.reset" leaves the sub-devices and rules of this
-    // home to the next start.
-    if (factory && wd_common_write(GW_PROD_CHG_KEY, "1") != 0) PR_ERR("write prod.chg err");
+    leave_mark(type);
     store_end(type, lazy);
     if (const int ret = wd_common_delete(DEVOS_STRIDE_KEY); ret != 0)
         PR_ERR("write stride err:%d", ret);
-    if (factory && !gw->gw_if.s_id.empty())
+    if (reset_kind(type).to_factory && !gw->gw_if.s_id.empty())
         (void)wd_gw_schema_delete(gw->gw_if.s_id);  // logs its failure
     rori_svc_timer_task_reset();
     return 0;
 }
 
 void devos_reset_tell(GW_RESET_TYPE_E type) {
-    if (reset_kind(type).to_factory && wd_common_write(GW_PROD_CHG_KEY, "1") != 0)
-        PR_ERR("write prod.chg err");
+    leave_mark(type);
     reset_tell(type);
     (void)wd_common_delete(GW_PROD_CHG_KEY);  // there may be none
 }
@@ -167,7 +171,7 @@ void devos_reset_resume() {
     if (get_gw_active_stat() >= GW_STAT_ACTIVE || wd_common_read(GW_PROD_CHG_KEY, mark) != 0)
         return;
     PR_NOTICE("goes on with a reset");
-    devos_reset_tell(GW_RESET_DATA_FACTORY);
+    devos_reset_tell(mark == UNACTIVE_MARK ? GW_RESET_CUT_UNACTIVE : GW_RESET_DATA_FACTORY);
 }
 
 void devos_forget_keys() {

@@ -27,6 +27,7 @@ enum GW_RESET_TYPE_E {
     // while it is being activated: the cloud tells of a reset that was missed.
     GW_RESET_DATA_FACTORY = 4,
     GW_RESET_CLOUD_FACTORY = 5,  // that same reset, told to the listeners
+    GW_RESET_CUT_UNACTIVE = 6,  // while the gateway starts: a power cut had ended one in the middle
 };
 
 struct RESET_KIND_S {
@@ -41,10 +42,11 @@ constexpr RESET_KIND_S RESET_KINDS[] = {
     {.to_factory = true, .by_cloud = true, .goes_on = false},    // GW_RESET_REMOTE_FACTORY
     {.to_factory = true, .by_cloud = false, .goes_on = true},    // GW_RESET_DATA_FACTORY
     {.to_factory = true, .by_cloud = true, .goes_on = true},     // GW_RESET_CLOUD_FACTORY
+    {.to_factory = false, .by_cloud = true, .goes_on = true},    // GW_RESET_CUT_UNACTIVE
 };
 // A number that is none of them counts as the first.
 constexpr const RESET_KIND_S& reset_kind(int type) {
-    return RESET_KINDS[type >= 0 && type <= GW_RESET_CLOUD_FACTORY ? type : 0];
+    return RESET_KINDS[type >= 0 && type <= GW_RESET_CUT_UNACTIVE ? type : 0];
 }
 
 // The listeners run one after the other in the order of their coming, in the thread that
@@ -64,8 +66,8 @@ int gw_reset(int type, int lazy);
 // all of them again.
 void devos_reset_tell(GW_RESET_TYPE_E type);
 
-// While the device OS starts: a power cut has ended a reset to the factory state before all
-// had heard of it, or the identity was changed before anybody listened. So they hear of it now.
+// While the device OS starts: a power cut has ended a reset before all had heard of it, or
+// the identity was changed before anybody listened. So they hear of it now.
 void devos_reset_resume();
 
 // The last step of a reset to the factory state, when nobody asks the cloud any more:

@@ -137,18 +137,22 @@ TEST(Reset, WorksBeforeTheDeviceOsHasStarted) {
 // What the power cuts off after the activation is cleared and before everybody
 // has heard of it, the next start makes good.
 TEST(Reset, IsToldAtTheNextStartWhenThePowerFailsBefore) {
-    const TempDir dir;
-    one_life([&] {
-        bind_to_home(dir.path());
-        ASSERT_EQ(gw_reset(GW_RESET_LOCAL_FACTORY, 0), 0);
-    });
-    for (const int times : {1, 0}) {
+    for (const auto& [type, told] : {std::pair(GW_RESET_LOCAL_FACTORY, "event dev.reset.gw 4"),
+                                     std::pair(GW_RESET_REMOTE_UNACTIVE, "event dev.reset.gw 6")}) {
+        const TempDir dir;
         one_life([&] {
-            boot(dir.path());
-            settle();
-            EXPECT_EQ(count_notes("event dev.reset.gw 4"), times);
+            bind_to_home(dir.path());
+            ASSERT_EQ(gw_reset(type, 0), 0);
         });
+        for (const int times : {1, 0}) {
+            one_life([&] {
+                boot(dir.path());
+                settle();
+                EXPECT_EQ(count_notes(told), times);
+            });
+        }
     }
+    const TempDir dir;
     one_life([&] {
         bind_to_home(dir.path());
         const auto is_marked = [] {
