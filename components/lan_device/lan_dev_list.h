@@ -26,7 +26,7 @@ void rori_lan_dev_list_cache_retain(const LAN_ID_SET& ids);  // all others leave
 void rori_lan_dev_list_cache_sync(const LAN_ID_SET& ids);    // it becomes these
 
 void lan_dev_list_tell_again(const std::string& id);  // that it is online
-void lan_dev_list_follow();  // another master: its first list tells all ids
+void lan_dev_list_follow();  // the next list tells all ids: there may be another master
 
 void rori_lan_dev_list_publish_delay(int64_t ms);
 void rori_lan_dev_list_query_start();  // asks the master

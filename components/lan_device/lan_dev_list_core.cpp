@@ -10,6 +10,7 @@
 #include "lan_cluster/node/cluster_udp.h"
 #include "lan_device/lan_dev_list.h"
 #include "lan_device/lan_dev_localkey.h"
+#include "lan_device/lan_dp_query.h"
 #include "lan_device/lan_subdev_ol.h"
 #include "lan_device/rori_lan_dev_base.h"
 #include "network_link/events.h"
@@ -98,8 +99,10 @@ void settle(const std::string& id, DEVICE_S& device) {
     if (is_self) device.state = LAN_DEV_ST_CON_OK;
     PR_DEBUG("node st %s %d", id.c_str(), device.state);
     const bool is_connected = device.state == LAN_DEV_ST_CON_OK;
-    if (is_connected && !is_self && rori_lan_dev_list_cache_find(id) == OPRT_OK)
+    if (is_connected && !is_self && rori_lan_dev_list_cache_find(id) == OPRT_OK) {
         lan_dev_list_tell_again(id);  // it had lost its connection
+        lan_dp_query_for_all(id);     // and the list that the others have shows nothing of it
+    }
     set_listed(id, is_connected);
     if (device.state == LAN_DEV_ST_JOIN) ask_for_key(id, device);
     if (device.needs_retry()) state().error_timer.within(ERROR_CHECK_MS);
@@ -240,6 +243,18 @@ void take_the_lead(STATE_S& st) {
     rori_lan_dev_list_cache_add(own_id);
 }
 
+// What the master has sent before may be lost.
+void follow(STATE_S& st) {
+    lan_dev_list_follow();
+    st.query_timer.within(int64_t{spread_s(FIRST_QUERY_S)} * 1000);
+}
+
+void on_new_link() {
+    STATE_S& st = state();
+    reconnect_all();
+    if (st.status == LAN_CLS_ST_NODE) follow(st);
+}
+
 void on_status(LAN_CLS_ST_E status) {
     STATE_S& st = state();
     PR_DEBUG("lan_cluste st %d", status);
@@ -247,9 +262,7 @@ void on_status(LAN_CLS_ST_E status) {
     const bool has_led = std::exchange(st.status, status) == LAN_CLS_ST_MASTER;
     if (leads != has_led) reset(st);
     if (leads && !has_led) take_the_lead(st);
-    if (status != LAN_CLS_ST_NODE) return;
-    lan_dev_list_follow();
-    st.query_timer.within(int64_t{spread_s(FIRST_QUERY_S)} * 1000);
+    if (status == LAN_CLS_ST_NODE) follow(st);
 }
 
 }  // namespace
@@ -272,9 +285,9 @@ int rori_lan_dev_list_core_mod_init() {
     }
     lan_node_search_reg_bcast_cb(__lpc_bcast_recv);
 
-    const auto on_new_link = [] { return rori_lan_dev_post(reconnect_all); };
-    LOG_CALL(EVENT_LINK_SWITCH.listen("lan.ls", on_new_link));
-    LOG_CALL(EVENT_LAN_LINKAGE.listen("lan.ls", on_new_link));
+    const auto post_new_link = [] { return rori_lan_dev_post(on_new_link); };
+    LOG_CALL(EVENT_LINK_SWITCH.listen("lan.ls", post_new_link));
+    LOG_CALL(EVENT_LAN_LINKAGE.listen("lan.ls", post_new_link));
     return rori_lan_dev_post([] {
         state().dump_timer.within(DUMP_MS);
         on_status(lan_cluster_role().status);  // the role may be older than the callback

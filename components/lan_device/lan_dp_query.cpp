@@ -50,6 +50,7 @@ struct STATE_S {
     LAN_ID_SET batch_cids;
     LanServiceTimer batch_timer{send_batch};
     std::map<std::string, QUERY_S> queries;  // by target
+    LAN_ID_SET panels;                       // all others that have asked for anything
     LanServiceTimer query_timer{run_queries};
     LanServiceTimer wait_timer{check_waits};
 
@@ -152,6 +153,7 @@ void __do_lan_dp_delay_query_in_master(const std::string& querier, const std::st
     PR_DEBUG("lan dp query in_master src:%s dst:%s", querier.c_str(),
              uni_printable(target).c_str());
     STATE_S& st = state();
+    if (querier != LOCAL) st.panels.insert(querier);
     QUERY_S& query = st.queries.try_emplace(target, plat_now_ms() + GATHER_MS).first->second;
     query.queriers.insert(querier);
     if (cids.empty()) query.cids.emplace();
@@ -258,6 +260,12 @@ int lan_dp_query_ask(std::string_view dev_id, std::string_view cid) {
         [route, target = std::string(dev_id), sub_id = std::string(cid == dev_id ? "" : cid)] {
             take_question(route, target, sub_id);
         });
+}
+
+void lan_dp_query_for_all(const std::string& dev_id) {
+    STATE_S& st = state();
+    std::erase_if(st.panels, [](const auto& id) { return lan_cluster_node_is_member(id) != 0; });
+    for (const std::string& panel : st.panels) __do_lan_dp_delay_query_in_master(panel, dev_id, {});
 }
 
 int lan_dp_query_listen(LAN_DEV_DP_CB tell) {

@@ -8,6 +8,7 @@
 // Call from any thread. Answers are told on the threads of the reports (lan_dp_up.h).
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "lan_device/rori_lan_dev.h"
@@ -17,3 +18,6 @@ int rori_lan_dp_query_rsp_mod_init();
 
 int lan_dp_query_ask(std::string_view dev_id, std::string_view cid);
 int lan_dp_query_listen(LAN_DEV_DP_CB tell);
+
+// Only on "ty_lan_dev" and the master: as if each panel had asked the device.
+void lan_dp_query_for_all(const std::string& dev_id);

@@ -1,6 +1,7 @@
 #include "components/lan_device/lan_world.h"
 #include "lan_device/lan_dev_localkey.h"
 #include "lan_device/rori_lan_dev.h"
+#include "network_link/events.h"
 #include "one_life.h"
 #include "runtime/json_ptr.h"
 #include "storage/rcd_db.h"
@@ -170,6 +171,12 @@ TEST_F(LanDevice, ANodeAsksInRoundsUntilItHasTheList) {
     pass(200'000);
     EXPECT_THAT(take("LAN_"), IsEmpty());
     EXPECT_EQ(rori_lan_dev_list_find("gw"), 0);
+
+    take("online");
+    ASSERT_EQ(EVENT_LAN_LINKAGE.tell(), 0);
+    ASSERT_TRUE(pass_until_noted("LAN_DEV_LIST_QR"));
+    cluster_brings("LAN_DEV_LIST_QR_RSP", R"({"list":"gw"})");
+    EXPECT_THAT(take("online"), ElementsAre("online gw 1")) << "it has missed reports";
 }
 
 // --- queries and reports
@@ -193,6 +200,22 @@ TEST_F(LanDevice, TheMasterAsksOnceForAllAskers) {
     pass(85'000);
     client_answers("gw", ON);
     EXPECT_THAT(take("answer"), IsEmpty());
+}
+
+// The list of the others shows nothing of it.
+TEST_F(LanDevice, AllPanelsHearADeviceThatHadLostItsConnection) {
+    lead_with({"lamp"});
+    for (const char* panel : {"other", "gone"})
+        cluster_brings("LAN_DP_QUERY", R"({"dev":"gw"})", panel);
+    pass(90'000);
+    client_tells(LPC_EVENT_DISCON, "lamp");
+    client_tells(LPC_EVENT_CON, "lamp");
+    take("");
+    pass(13'000);
+    EXPECT_THAT(take("query"), ElementsAre("query lamp"));
+    client_answers("lamp", ON);
+    EXPECT_THAT(take("LAN_DP"),
+                ElementsAre(R"(LAN_DP_QUERY_RSP>other {"dev":"lamp", "data": )" + ON + '}'));
 }
 
 TEST_F(LanDevice, ANodeGathersItsQueriesAndHearsWhatItWatches) {

@@ -168,6 +168,10 @@ int lan_cluster_state_cb_reg(LAN_CLUSTER_STATE_CB tell) {
     return world.on_status.push_back(tell), 0;
 }
 
+int lan_cluster_node_is_member(TEXT id) {
+    return id == "gone" ? OPRT_COM_ERROR : OPRT_OK;
+}
+
 int lan_simple_mq_add_send_service(LAN_SIMPLE_MQ_SEND_DESC_S desc, LAN_SIMPLE_MQ_SVC_S& out) {
     return world.senders[&out] = desc.name, 0;
 }

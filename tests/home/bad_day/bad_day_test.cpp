@@ -188,12 +188,6 @@ protected:
 
     // As each does sooner or later.
     void say_again(const std::string& id) {
-        if (StandInWifiDevice* lamp = lamp_of(day_, id)) {
-            const std::string value = lamp->value(1);
-            for (const std::string& next : {std::string(value == "true" ? "false" : "true"), value})
-                (void)lamp->press(1, next);
-            return;
-        }
         StandInRadio& radio = radio_of(day_, id);
         if (radio.state(id)->kind == "door")
             (void)radio.fault(R"({"device":")" + id + R"(","tell":true})");
@@ -202,8 +196,6 @@ protected:
     }
 
     void expect_changes_to_be_known(const BEFORE_S& before) {
-        // Only the panel that leads has asked it.
-        if (std::exchange(day_.was_flicked, false)) say_again(day_.lamp->device().id);
         for (const auto& [id, on] : switches_of(day_)) {
             if (on == before.switches.at(id)) continue;
             std::string found;

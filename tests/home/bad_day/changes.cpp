@@ -448,10 +448,8 @@ void flick_lamp(DAY_S& day) {
     press_lamp(day);
     day.journal.add("lamp power " + id + " on");
     (void)day.lamp->power(true);
-    day.was_flicked = true;
 }
 
-// The panel that leads asks it then. The other one hears of that with the lamp's next report.
 std::string flicked_lamp_is_shown(DAY_S& day) {
     const std::string& id = day.lamp->device().id;
     const auto panels_right = [&] { return count_agreeing(day, id, day.lamp->value(1) == "true"); };
@@ -459,11 +457,11 @@ std::string flicked_lamp_is_shown(DAY_S& day) {
     const bool is_back = while_cloud_is_off(day, [&] {
         was_shown = comes_about([&] { press_lamp(day); }, [&] { return panels_right() == 2; });
         flick_lamp(day);
-        is_shown = eventually([&] { return panels_right() > 0; });
+        is_shown = eventually([&] { return panels_right() == 2; });
     });
     if (!is_back) return "the cloud doesn't start";
     if (!was_shown) return "a panel doesn't hear a Wi-Fi lamp while the cloud is away";
-    return is_shown ? "" : "a Wi-Fi lamp was without power, and the panels show it as before";
+    return is_shown ? "" : "a Wi-Fi lamp was without power, and a panel shows it as before";
 }
 
 // After its start the gateway asks one device a second, and some have no power. Until it has

@@ -38,7 +38,6 @@ struct DAY_S {
     std::optional<TestPanel> kitchen;       // a second panel, which people can work
     StandInWifiDevice* lamp = nullptr;      // of protocol 3.5
     StandInWifiDevice* old_lamp = nullptr;  // ... 3.3
-    bool was_flicked = false;               // `lamp` had no power for a moment, in this trouble
 
     // What is there once. Each is an id.
     std::string siren;
