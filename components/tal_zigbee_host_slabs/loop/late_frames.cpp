@@ -8,9 +8,10 @@
 
 namespace {
 
-constexpr int64_t WAIT_MS = 10'000;
-constexpr uint16_t ON_OFF = 0x0006, LEVEL = 0x0008, COVERING = 0x0102, COLOUR = 0x0300,
-                   DATA_POINTS = 0xEF00;
+constexpr int64_t WAIT_MS = 10'000;     // without a frame that finds room
+constexpr int64_t LONGEST_MS = 40'000;  // of a value or a scene
+constexpr uint16_t SCENES = 0x0005, ON_OFF = 0x0006, LEVEL = 0x0008, COVERING = 0x0102,
+                   COLOUR = 0x0300, DATA_POINTS = 0xEF00;
 
 enum SETTING_E : uint8_t { SWITCH = 1, BRIGHTNESS, HUE, TEMPERATURE, POSITION, NAMED_INSIDE };
 
@@ -43,7 +44,11 @@ using BYTES = std::vector<uint8_t>;
 struct LATE_S {
     TY_APS_FRAME_S frame;
     BYTES setting;
+    int64_t from_ms;
     int64_t until_ms;
+
+    // Of a toggle nobody wants to see the effect much later.
+    bool may_be_late() const { return !setting.empty() || frame.clusterId == SCENES; }
 };
 
 std::deque<LATE_S>& late() {
@@ -106,7 +111,8 @@ void late_frames_add(const TY_APS_FRAME_S& frame) {
         std::erase_if(frames, [&](const LATE_S& one) {
             return one.setting == setting && go_to_the_same(one.frame, frame);
         });
-    frames.push_back({frame, setting, plat_now_ms() + WAIT_MS});
+    const int64_t now_ms = plat_now_ms();
+    frames.push_back({frame, setting, now_ms, now_ms + WAIT_MS});
 }
 
 void late_frames_passed_by(const TY_APS_FRAME_S& frame) {
@@ -123,5 +129,10 @@ bool late_frames_any() {
 
 void late_frames_try(const std::function<bool(const TY_APS_FRAME_S&)>& send) {
     std::deque<LATE_S>& frames = late();
-    if (!frames.empty() && send(frames.front().frame)) frames.pop_front();
+    if (frames.empty() || !send(frames.front().frame)) return;
+    frames.pop_front();
+    // Else a rule for many groups would lose the last of them.
+    for (LATE_S& one : frames)
+        if (one.may_be_late())
+            one.until_ms = std::min(one.from_ms + LONGEST_MS, plat_now_ms() + WAIT_MS);
 }

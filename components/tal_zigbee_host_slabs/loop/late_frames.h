@@ -1,8 +1,10 @@
 // Commands to groups and to all for which the radio had no room yet.
 //
 // Each is a broadcast, a radio takes few of these at a time, and nobody confirms or
-// repeats one. So they wait in the order of their coming, ten seconds at most, and of
-// those that set the same only the newest. Host thread only.
+// repeats one. So they wait in the order of their coming, and of those that set the same
+// only the newest. After ten seconds without room they are dropped. While the radio goes on
+// taking some, values and scenes wait longer, for a rule may switch many groups at once.
+// Host thread only.
 #pragma once
 
 #include <functional>

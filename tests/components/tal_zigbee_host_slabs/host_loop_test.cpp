@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <deque>
+#include <numeric>
 
 #include "host_bytes.h"
 #include "platform/zigbee/ias_zone.h"
@@ -485,6 +486,31 @@ TEST_F(HostLoop, WhatIsToldToGroupsWaitsForRoom) {
                            lower_hex(std::span(frame.data).subspan(2)));
         EXPECT_EQ(sent, c.sent);
     }
+}
+
+TEST_F(HostLoop, ARuleForManyGroupsReachesAllOfThem) {
+    constexpr uint16_t GROUPS = 30;
+    const auto tell = [](uint16_t group, uint8_t cmd) {
+        TY_APS_FRAME_S frame = ON;
+        frame.sendMode = Z3_SEND_GROUP, frame.groupId = group, frame.cmdId = cmd;
+        waiting.push_back(host_msg(TO_HOST_E::send_frame, frame));
+    };
+    const int busy = radio.results["send"] = ZB_NETWORK_BUSY;
+    for (uint16_t group = 1; group <= GROUPS; ++group) tell(group, 0);
+    tell(GROUPS + 1, 2);  // a toggle, which nobody expects any more
+    pass(5000);
+    std::vector<uint16_t> reached;
+    for (int second = 0; second < 40; ++second) {
+        radio.frames.clear();
+        radio.results.clear();
+        for (int i = 0; i < 50 && radio.frames.empty(); ++i) pass(10);
+        for (const TY_APS_FRAME_S& frame : radio.frames) reached.push_back(frame.groupId);
+        radio.results["send"] = busy;
+        pass(500);
+    }
+    std::vector<uint16_t> all(GROUPS);
+    std::iota(all.begin(), all.end(), 1);
+    EXPECT_EQ(reached, all);
 }
 
 TEST_F(HostLoop, FramesDoNotWaitForADeadRadio) {
