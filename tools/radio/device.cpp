@@ -228,7 +228,11 @@ int device_set(RADIO_NODE_S& node, RADIO_ATTR_S at, std::span<const uint8_t> val
     if (!fits_type(node, slot->value, value)) return OPRT_INVALID_PARM;
     if (node.counts_anew) node.zcl_sequence = 0;
     device_store(node, *slot, value);
-    for (int i = 0; i <= node.again; i++) tell(node, *slot);
+    const uint16_t event = node.dp_sequence;
+    for (int i = 0; i <= node.again; i++) {
+        node.dp_sequence = event;  // this number names the event, and not the frame
+        tell(node, *slot);
+    }
     return 0;
 }
 

@@ -61,7 +61,7 @@ bool is_hosts_basic_frame(const TY_APS_FRAME_S& frame, uint32_t uddd) {
 
 // --- the private cluster
 
-TRACE from_child(const DEV_IF_S& bridge, TY_APS_FRAME_S& frame) {
+TRACE from_child(const DEV_IF_S& bridge, TY_APS_FRAME_S& frame, std::optional<uint16_t> number) {
     PR_DEBUG("rori trd dev data rpt");
     std::string child_id;
     size_t head_len = 0;
@@ -79,18 +79,19 @@ TRACE from_child(const DEV_IF_S& bridge, TY_APS_FRAME_S& frame) {
         return 0;
     }
     frame.data.erase(frame.data.begin(), frame.data.begin() + ptrdiff_t(head_len));
-    (void)rori_z3_com_pro_recv(frame, child_id);
+    (void)rori_z3_com_pro_recv(frame, child_id, number);
     rori_z3_dev_heard(child_id);
     return 0;
 }
 
-TRACE to_private_protocol(const DEV_IF_S& dev, TY_APS_FRAME_S& frame) {
-    if (frame.cmdId == PRIVATE_CMD_CHILD_DATA) return from_child(dev, frame);
+TRACE to_private_protocol(const DEV_IF_S& dev, TY_APS_FRAME_S& frame,
+                          std::optional<uint16_t> number) {
+    if (frame.cmdId == PRIVATE_CMD_CHILD_DATA) return from_child(dev, frame, number);
     if (frame.cmdId == PRIVATE_CMD_WEATHER) {
         PR_DEBUG("zigbee dev requst weather data.");
         rori_zigbee_weather_request(dev.id, WEATHER_TYPE_ZIGBEE, frame.data);
     } else {
-        (void)rori_z3_com_pro_recv(frame, dev.id);
+        (void)rori_z3_com_pro_recv(frame, dev.id, number);
     }
     return 0;
 }
@@ -128,17 +129,19 @@ TRACE on_private_cluster(const DEV_IF_S& dev, TY_APS_FRAME_S& frame) {
             return std::nullopt;
         }
     }
-    if (rori_z3_uddd_reliable_ver(uddd) != 0 || (rori_z3_uddd_need_mcu_update(uddd) && is_clear)) {
+    std::optional<uint16_t> number;
+    if (rori_z3_uddd_reliable_ver(uddd) != 0) number = ByteReader(frame.data).be16();
+    if (number || (rori_z3_uddd_need_mcu_update(uddd) && is_clear)) {
         const int ret = rori_reliable_cmd_process(dev, frame);
         if (ret != OPRT_RELIABLE_PASS) {
             PR_AT_LEVEL(ret == 0 ? LOG_LEVEL_DEBUG : LOG_LEVEL_ERR, "encrypt_rept:%d", ret);
             return TRACE_RELIABLE;
         }
     }
-    if (rori_z3_uddd_is_ty_pro(uddd)) return to_private_protocol(dev, frame);
+    if (rori_z3_uddd_is_ty_pro(uddd)) return to_private_protocol(dev, frame, number);
     if (!rori_z3_uddd_is_std_reliable(uddd)) return to_decoders(dev, frame);
     PR_DEBUG("StdReliabe report");
-    (void)rori_z3_com_pro_recv(frame, dev.id);
+    (void)rori_z3_com_pro_recv(frame, dev.id, number);
     return 0;
 }
 

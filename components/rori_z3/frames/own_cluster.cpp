@@ -33,20 +33,25 @@ bool may_be_event(const DEV_IF_S& dev, const OBJ_DP_S& value) {
 
 // Some tell each event two or three times, such as the press of a button. What can also be
 // commanded may have been commanded twice, and then whoever has done so waits for each report.
-bool is_told_again(const DEV_IF_S& dev, const TY_APS_FRAME_S& frame, const Z3_DP_FRAME_S& dps) {
+// Another number is another event, such as a knob's next step, which may be a word as well.
+// Without numbers two of these look like one that is told again, for the radio's own count goes
+// on in any case.
+bool is_told_again(const DEV_IF_S& dev, const TY_APS_FRAME_S& frame, const Z3_DP_FRAME_S& dps,
+                   std::optional<uint16_t> number) {
     constexpr int64_t SAME_EVENT_WITHIN_MS = 400;
     struct EVENT_S {
         std::vector<uint8_t> records;
+        std::optional<uint16_t> number;
         int64_t at_ms;
     };
     static auto* last_of = new std::map<std::string, EVENT_S>;
     if (is_sync(frame.cmdId) || !dps.raws.empty() ||
         !std::ranges::all_of(dps.objects, [&](const auto& dp) { return may_be_event(dev, dp); }))
         return false;
-    EVENT_S now = {frame.data, plat_now_ms()};
+    EVENT_S now = {frame.data, number, plat_now_ms()};
     EVENT_S& last = (*last_of)[dev.id];
-    const bool is_same =
-        last.records == now.records && now.at_ms - last.at_ms < SAME_EVENT_WITHIN_MS;
+    const bool is_same = last.records == now.records && last.number == now.number &&
+                         now.at_ms - last.at_ms < SAME_EVENT_WITHIN_MS;
     last = std::move(now);
     return is_same;
 }
@@ -88,7 +93,8 @@ bool rori_com_pro_frame_check(const TY_APS_FRAME_S& frame) {
     return false;
 }
 
-int rori_z3_com_pro_recv(const TY_APS_FRAME_S& frame, std::string_view dev_id) {
+int rori_z3_com_pro_recv(const TY_APS_FRAME_S& frame, std::string_view dev_id,
+                         std::optional<uint16_t> number) {
     if (!rori_com_pro_frame_check(frame)) return OPRT_COM_ERROR;
     rori_z3_print_payload(dev_id, frame.data, "buffer");
     Z3_DP_FRAME_S dps;
@@ -98,7 +104,7 @@ int rori_z3_com_pro_recv(const TY_APS_FRAME_S& frame, std::string_view dev_id) {
     if (is_sync(frame.cmdId) && !rori_z3_uddd_is_sleepy(dev->uddd))
         rori_z3_dev_dp_refresh_end(dev_id);
 
-    if (is_told_again(*dev, frame, dps)) {
+    if (is_told_again(*dev, frame, dps, number)) {
         PR_DEBUG("%s has told this just now.", dev->id.c_str());
         return 0;
     }

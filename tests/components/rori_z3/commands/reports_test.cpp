@@ -14,8 +14,9 @@ namespace {
 using testing::HasSubstr;
 using testing::Not;
 
-int receive(std::string_view records, uint8_t cmd_id = 2, const char* dev_id = DEV) {
-    return rori_z3_com_pro_recv(frame_of(dev_id, 0xEF00, cmd_id, records), dev_id);
+int receive(std::string_view records, uint8_t cmd_id = 2, const char* dev_id = DEV,
+            std::optional<uint16_t> number = std::nullopt) {
+    return rori_z3_com_pro_recv(frame_of(dev_id, 0xEF00, cmd_id, records), dev_id, number);
 }
 
 std::string times(int count, const std::string& text) {
@@ -78,15 +79,18 @@ TEST_F(Reports, AnEventThatIsToldAgainIsOne) {
         int64_t after_ms;
         std::string records;
         size_t reports;
+        std::optional<uint16_t> number = {};
     } cases[] = {
-        {"a press", 1000, press, 1},  {"again", 200, press, 0},
-        {"and again", 300, press, 0}, {"the next press", 400, press, 1},
-        {"a state", 0, state, 1},     {"the answer to a second command", 0, state, 1},
-        {"an amount", 0, energy, 1},  {"as much again", 0, energy, 1},
+        {"a press", 1000, press, 1},        {"again", 200, press, 0},
+        {"and again", 300, press, 0},       {"the next press", 400, press, 1},
+        {"a state", 0, state, 1},           {"the answer to a second command", 0, state, 1},
+        {"an amount", 0, energy, 1},        {"as much again", 0, energy, 1},
+        {"a knob's step", 0, press, 1, 7},  {"again", 100, press, 0, 7},
+        {"the next step", 50, press, 1, 8},
     };
     for (const auto& c : cases) {
         clock_pass(c.after_ms);
-        receive(c.records);
+        receive(c.records, 2, DEV, c.number);
         EXPECT_EQ(out().size(), c.reports) << c.what;
     }
 }
