@@ -64,6 +64,7 @@ int rori_z3_send_zcl(const TY_APS_FRAME_S& frame) {
         PR_WARN("zigbee host is not connected, frame dropped");
         return OPRT_COM_ERROR;
     }
+    Z3SentFrames::note(frame);
     if (frame.data.size() <= Z3_ONE_FRAME_BYTES) return send_frame(frame);
 
     const std::string id = zb_eui64_text(frame.eui64);

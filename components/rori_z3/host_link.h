@@ -10,6 +10,7 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 #include <vector>
 
 #include "tal_zigbee_host_slabs/host_message.h"
@@ -26,6 +27,25 @@ public:
     Z3NoPause& operator=(const Z3NoPause&) = delete;
 
     static bool is_held() { return held > 0; }
+};
+
+// Notes the frames that this thread gives away by rori_z3_send_zcl while it lives.
+class Z3SentFrames final {
+    inline static thread_local Z3SentFrames* noting = nullptr;
+
+    Z3SentFrames* const outer_ = std::exchange(noting, this);
+    std::vector<TY_APS_FRAME_S> frames_;
+
+public:
+    Z3SentFrames() = default;
+    ~Z3SentFrames() { noting = outer_; }
+    Z3SentFrames(const Z3SentFrames&) = delete;
+    Z3SentFrames& operator=(const Z3SentFrames&) = delete;
+
+    const std::vector<TY_APS_FRAME_S>& frames() const { return frames_; }
+    static void note(const TY_APS_FRAME_S& frame) {
+        if (noting) noting->frames_.push_back(frame);
+    }
 };
 
 // Sleeps the message's `delay`, but not after a failure.

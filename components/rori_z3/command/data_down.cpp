@@ -8,6 +8,7 @@
 #include "rori_z3/command/categories.h"
 #include "rori_z3/groups/scene_list.h"
 #include "rori_z3/hooks/scripts.h"
+#include "rori_z3/host_link.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/own_cluster/send.h"
 #include "runtime/types.h"
@@ -118,8 +119,10 @@ int find_way_down(std::string_view dev_id, const Z3_CMD_S& cmd) {
 }  // namespace
 
 int rori_z3_dev_data_down(std::string_view dev_id, const Z3_CMD_S& cmd) {
+    if (!cmd.is_scene() || !cmd.obj) return find_way_down(dev_id, cmd);
+    const Z3SentFrames sent;
     const int ret = find_way_down(dev_id, cmd);
-    if (cmd.is_scene() && cmd.obj) rori_z3_sce_told(dev_id, cmd.obj->dps);
+    rori_z3_sce_told(dev_id, cmd.obj->dps, sent.frames());
     return ret;
 }
 

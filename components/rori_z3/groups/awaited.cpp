@@ -77,6 +77,8 @@ constexpr VERDICT_S GROUP_REMOVED = {STATUS_NOT_FOUND, false, false,
                                      "delete group %d endpoint:%d error:0x%x"};
 constexpr VERDICT_S SCENE_ADDED = {STATUS_SUCCESS, true, true, "group %d add scene %d success",
                                    "group %d add scene %d error:0x%x"};
+constexpr VERDICT_S SCENE_VIEWED = {STATUS_SUCCESS, false, false, "group %d view scene %d success",
+                                    "group %d view scene %d error:0x%x"};
 constexpr VERDICT_S SCENE_REMOVED = {STATUS_NOT_FOUND, false, false,
                                      "group %d delete scene %d success",
                                      "group %d delete scene %d error:%x"};
@@ -88,6 +90,7 @@ const VERDICT_S& verdict_of(const Z3_GRP_SCE_REQUEST_S& request) {
     if (request.is_button) return BUTTON_BOUND;
     if (request.cluster == Z3_CLUSTER_GROUPS)
         return request.cmd_id == GROUPS_ADD ? GROUP_ADDED : GROUP_REMOVED;
+    if (request.cmd_id == SCENES_VIEW) return SCENE_VIEWED;
     return request.cmd_id == SCENES_REMOVE ? SCENE_REMOVED : SCENE_ADDED;
 }
 
@@ -148,6 +151,10 @@ bool rori_z3_grp_sce_answer(std::string_view dev_id, const TY_APS_FRAME_S& frame
     const std::optional<PENDING_S> pending =
         take_pending({id, frame.clusterId, frame.cmdId, group, scene});
     if (!pending) return false;
+    if (const auto& keep = pending->request.rest) {
+        const auto rest = in.rest();
+        keep->assign(rest.begin(), rest.end());
+    }
 
     // These fail when the time has just run out.
     if (const int outcome = outcome_of(pending->request, status, is_scene ? scene : frame.srcEp)) {

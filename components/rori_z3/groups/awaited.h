@@ -6,7 +6,9 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <string>
+#include <vector>
 
 // An answer must match all of this. Not the endpoint: the host may choose another.
 struct Z3_GRP_SCE_REQUEST_S {
@@ -16,6 +18,7 @@ struct Z3_GRP_SCE_REQUEST_S {
     uint16_t group = 0;
     uint8_t scene = 0;       // 0 on the Groups cluster
     bool is_button = false;  // binds a panel's button, and every failure is a refusal
+    std::shared_ptr<std::vector<uint8_t>> rest = {};  // gets what the answer tells besides
 };
 
 // The failure of `send`, or the outcome as in confirmed.h.

@@ -12,6 +12,7 @@
 #include "rori_z3/groups/group_file.h"
 #include "rori_z3/groups/light_family.h"
 #include "rori_z3/groups/membership.h"
+#include "rori_z3/groups/scene_fields.h"
 #include "rori_z3/groups/scene_list.h"
 #include "rori_z3/ids.h"
 #include "rori_z3/models/endpoints.h"
@@ -26,6 +27,7 @@
 namespace {
 
 constexpr uint32_t ANSWER_MS = 4000;
+constexpr uint32_t BRIEF_ANSWER_MS = 1500;  // of one that has just answered
 constexpr uint32_t SLOW_ANSWER_MS = 10000;  // by index, and of a panel
 
 // One operation's turn. The bookings last while it waits for it, too.
@@ -165,14 +167,34 @@ bool is_in_scene(const TARGET_S& t) {
     return false;
 }
 
-// Others are told the values themselves.
-bool stores_what_it_shows(const DEV_IF_S& dev, const Z3_SCENE_DEV_S& booked) {
-    return std::ranges::any_of(booked.endpoints, [&](uint8_t endpoint) {
-        return rori_z3_sce_add_command(dev.uddd, endpoint, booked) == SCENES_STORE;
+// It holds how far a curtain had come, and gets where it was sent. The device may be told
+// something else, or the scene may be run, before that is reached.
+void correct_scene(const TARGET_S& t, uint8_t endpoint, const Z3_SCENE_DEV_S& booked) {
+    if (booked.commands.empty()) return;
+    const auto request = [&](uint8_t cmd_id) {
+        return Z3_GRP_SCE_REQUEST_S{t.dev_id, Z3_CLUSTER_SCENES, cmd_id, t.group, t.scene};
+    };
+    Z3_GRP_SCE_REQUEST_S view = request(SCENES_VIEW);
+    view.rest = std::make_shared<std::vector<uint8_t>>();
+    int ret = rori_z3_grp_sce_confirm(view, BRIEF_ANSWER_MS, [&] {
+        return __gw_adapter_sce_send(t.dev_id, SCENES_VIEW, t.group, t.scene, 0, {}, {}, endpoint);
     });
+    if (ret != 0) return;
+
+    ByteReader in(*view.rest);
+    const uint16_t transition = in.le16();
+    const std::string_view name = in.text(in.u8());
+    const auto stored = in.rest();
+    std::vector<uint8_t> fields(stored.begin(), stored.end());
+    if (!in.ok() || !rori_z3_scene_fields_put(fields, booked.commands, endpoint)) return;
+    ret = rori_z3_grp_sce_confirm(request(SCENES_ADD), ANSWER_MS, [&] {
+        return __gw_adapter_sce_send(t.dev_id, SCENES_ADD, t.group, t.scene, transition, name,
+                                     fields, endpoint);
+    });
+    PR_DEBUG("gid %d sid %d ep %d gets the chosen values: %d", t.group, t.scene, endpoint, ret);
 }
 
-// Else the scene would keep how far a curtain had come.
+// For a device that rounds a value, or lets nobody correct its scene.
 void store_again_when_there(const TARGET_S& t, const Z3_SCENE_DEV_S& booked, const Z3_WAY_S& way) {
     constexpr uint32_t LOOK_S = 1;
     const auto look = [=] {
@@ -194,10 +216,15 @@ int store_booked(const TARGET_S& t) {
     if (!dev) return OPRT_COM_ERROR;
     const Z3_WAY_S way = rori_z3_way_begin(t.dev_id, booked->told);
     const int ret = store_scenes(*dev, t, *booked);
-    if (ret == 0 && stores_what_it_shows(*dev, *booked) &&
-        rori_z3_way_look(way) == Z3_ARRIVAL_E::moving)
-        store_again_when_there(t, *booked, way);
-    return ret;
+    if (ret != 0 || rori_z3_way_look(way) != Z3_ARRIVAL_E::moving) return ret;
+    bool stores_what_it_shows = false;  // others are told the values themselves
+    for (const uint8_t endpoint : booked->endpoints) {
+        if (rori_z3_sce_add_command(dev->uddd, endpoint, *booked) != SCENES_STORE) continue;
+        stores_what_it_shows = true;
+        correct_scene(t, endpoint, *booked);
+    }
+    if (stores_what_it_shows) store_again_when_there(t, *booked, way);
+    return 0;
 }
 
 // Dimmer switches want to be told gang by gang.

@@ -69,7 +69,8 @@ int __update_sce_list(std::string_view dev_id, std::span<const uint8_t> endpoint
     });
 }
 
-void rori_z3_sce_told(std::string_view dev_id, std::span<const OBJ_DP_S> dps) {
+void rori_z3_sce_told(std::string_view dev_id, std::span<const OBJ_DP_S> dps,
+                      std::span<const TY_APS_FRAME_S> commands) {
     with_list([&](STATE_S& st) {
         const auto dev = st.devices.find(dev_id);
         if (dev == st.devices.end()) return;
@@ -77,6 +78,7 @@ void rori_z3_sce_told(std::string_view dev_id, std::span<const OBJ_DP_S> dps) {
             std::erase_if(dev->second.told, [&](const auto& old) { return old.dpid == dp.dpid; });
             dev->second.told.push_back(dp);
         }
+        dev->second.commands.insert(dev->second.commands.end(), commands.begin(), commands.end());
     });
 }
 

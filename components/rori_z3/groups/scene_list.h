@@ -26,6 +26,7 @@ struct Z3_SCENE_DEV_S {
     std::vector<COPY_S> objects;     // the newest last
     std::vector<COPY_S> raws;        // the newest first
     std::vector<OBJ_DP_S> told;      // what the device is to show, each DP once
+    std::vector<TY_APS_FRAME_S> commands;  // by which it was told
 };
 
 int __update_sce_list(std::string_view dev_id, std::span<const uint8_t> endpoints);  // -2: no id
@@ -34,7 +35,8 @@ inline int __update_sce_list(std::string_view dev_id, uint8_t endpoint) {
 }
 
 // Only for a device that is booked: what wasn't sent is no part of a scene.
-void rori_z3_sce_told(std::string_view dev_id, std::span<const OBJ_DP_S> dps);
+void rori_z3_sce_told(std::string_view dev_id, std::span<const OBJ_DP_S> dps,
+                      std::span<const TY_APS_FRAME_S> commands);
 
 // A copy replaces the one of the same DP. -4: a struct or an array; -2: too long.
 int rori_z3_sce_obj_dp_add(std::string_view dev_id, const OBJ_DP_S& dp);

@@ -376,6 +376,40 @@ TEST_F(Scenes, AreStoredOnceMoreWhenASlowDeviceIsThere) {
     }
 }
 
+TEST_F(Scenes, HoldWhereACurtainWasSentAndNotHowFarItHadCome) {
+    const char* schema = R"([{"id":2,"mode":"rw","trigger":"direct",
+                              "property":{"type":"value","min":0,"max":100,"scale":0,"step":1}}])";
+    const std::string store = "0005:04 ep1 E90303", view = "0005:01 ep1 E90303",
+                      add_scene = "0005:00 ep1 E90303";
+    const struct {
+        const char* what;
+        std::string held;  // behind the ids: transition, name, sets
+        TEXTS out;
+    } cases[] = {
+        {"half way",
+         "0500 0141 06000101 02010119",
+         {store, view, add_scene + "050001410600010102010164"}},
+        {"no position", "0000 00 06000101", {store, view}},
+        {"a set that is cut off", "0000 00 020105", {store, view}},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        add(DEV, 0x704 | UDDD_STD_DP, 0, schema);
+        ASSERT_EQ(command({number(2, 100)}, DTT_SCT_SCENE), 0);
+        const OBJ_DP_S on_its_way = number(2, 25);
+        EXPECT_EQ(rori_z3_dev_report_obj_dp(DEV, {&on_its_way, 1}, NONE_QUERY_TYPE), 0);
+        world_.on_frame = [&](const TY_APS_FRAME_S& frame) {
+            if (frame.cmdId == SCENES_VIEW)
+                device_says(DEV, SCENES, SCENES_VIEW, "00E90303" + c.held);
+            else
+                answer(frame);
+        };
+        out();
+        EXPECT_EQ(gw_adapter_sce_add(DEV, "1001", "3"), 0);
+        EXPECT_EQ(out(), c.out);
+    }
+}
+
 TEST_F(Scenes, APanelLearnsItsButtons) {
     const std::vector<Z3_PANEL_SCENE_S> buttons = {{2, "1001", "3", "ab"}, {4, "5", "6", ""}};
     EXPECT_EQ(gw_adapter_sce_panel_set(DEV, buttons), -1);
