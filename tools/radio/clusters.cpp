@@ -107,24 +107,10 @@ RADIO_ZCL_E on_countdown(RADIO_CALL_S& call) {
     return ok;
 }
 
-// A slow device goes in four equal steps, the first one at once.
-void move_to(RADIO_NODE_S& node, RADIO_ATTR_S at, uint8_t goal, int steps = 4) {
-    RadioTimeline& time = node.air->time;
-    time.cancel(node.move_timers[at]);
-    if (node.step_ms == 0) steps = 1;
-    const auto from = int(device_number(node, at));
-    device_store(node, at, uint64_t(from + (goal - from) / steps));
-    if (steps == 1) return;
-    node.move_timers[at] = time.after(node.step_ms, [&node, at, goal, steps] {
-        move_to(node, at, goal, steps - 1);
-        device_report(node);
-    });
-}
-
 RADIO_ZCL_E on_level(RADIO_CALL_S& call) {
     constexpr uint8_t WITH_ON_OFF = 0x04;
     const uint8_t level = std::clamp(call.in.u8(), LEVEL_MIN, BYTE_MAX);
-    move_to(call.node, call.at(RADIO_LEVEL.id), level);
+    cluster_move(call.node, call.at(RADIO_LEVEL.id), level);
     if (call.frame.command() == WITH_ON_OFF) switch_to(call.node, call.endpoint, level > LEVEL_MIN);
     return ok;
 }
@@ -181,14 +167,14 @@ RADIO_ZCL_E on_covering(RADIO_CALL_S& call) {
     if (command == STOP)
         call.node.air->time.cancel(call.node.move_timers[position]);
     else
-        move_to(call.node, position, command == CLOSE ? 100 : 0);
+        cluster_move(call.node, position, command == CLOSE ? 100 : 0);
     return ok;
 }
 
 RADIO_ZCL_E on_position(RADIO_CALL_S& call) {
     const uint8_t percent = call.in.u8();
     if (percent > 100) return invalid_value;
-    move_to(call.node, call.at(RADIO_POSITION.id), percent);
+    cluster_move(call.node, call.at(RADIO_POSITION.id), percent);
     return ok;
 }
 
@@ -283,6 +269,19 @@ void cluster_written(RADIO_NODE_S& node, RADIO_ATTR_S at) {
     if (at.cluster == RADIO_IDENTIFY_TIME.cluster) count_down_identify(node, at);
     if (at.cluster == RADIO_ZONE_STATUS.cluster && at.id == ZONE_CIE)
         node.air->time.after(0, [&node, at] { ask_to_enrol(node, at.endpoint); });
+}
+
+void cluster_move(RADIO_NODE_S& node, RADIO_ATTR_S at, uint8_t goal, int steps) {
+    RadioTimeline& time = node.air->time;
+    time.cancel(node.move_timers[at]);
+    if (node.step_ms == 0) steps = 1;
+    const auto from = int(device_number(node, at));
+    device_store(node, at, uint64_t(from + (goal - from) / steps));
+    if (steps == 1) return;
+    node.move_timers[at] = time.after(node.step_ms, [&node, at, goal, steps] {
+        cluster_move(node, at, goal, steps - 1);
+        device_report(node);
+    });
 }
 
 void cluster_store_colour(RADIO_NODE_S& node, uint8_t endpoint, uint8_t hue, uint8_t saturation) {

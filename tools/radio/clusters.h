@@ -20,6 +20,8 @@ RADIO_ATTR_S radio_basic(const RADIO_NODE_S& node, uint16_t id);  // on the endp
 std::span<const RADIO_CLUSTER_COMMAND_S> cluster_commands();
 void cluster_before_read(RADIO_NODE_S& node, RADIO_ATTR_S at);
 void cluster_written(RADIO_NODE_S& node, RADIO_ATTR_S at);
+// Of a brightness or position. A slow device goes in equal steps, the first one at once.
+void cluster_move(RADIO_NODE_S& node, RADIO_ATTR_S at, uint8_t goal, int steps = 4);
 // Reported together, because one of them alone is no colour.
 void cluster_store_colour(RADIO_NODE_S& node, uint8_t endpoint, uint8_t hue, uint8_t saturation);
 void cluster_zone_notify(RADIO_NODE_S& node, uint8_t endpoint);  // if it is enrolled

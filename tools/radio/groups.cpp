@@ -168,9 +168,11 @@ void apply_fields(RADIO_NODE_S& node, uint8_t endpoint, std::span<const uint8_t>
             records.bytes(values.rest());
         else if (cluster == RADIO_HUE.cluster)
             apply_colour(node, endpoint, values);
-        for (const RADIO_ATTR_S& at : {RADIO_ON, RADIO_LEVEL, RADIO_POSITION})
+        if (values.left() && cluster == RADIO_ON.cluster)
+            device_store(node, radio_on_endpoint(RADIO_ON, endpoint), values.u8());
+        for (const RADIO_ATTR_S& at : {RADIO_LEVEL, RADIO_POSITION})
             if (values.left() && cluster == at.cluster)
-                device_store(node, radio_on_endpoint(at, endpoint), values.u8());
+                cluster_move(node, radio_on_endpoint(at, endpoint), values.u8());
     }
     dp_cluster_tell(node, dp_cluster_store(node, endpoint, records.view()));
 }
