@@ -378,8 +378,9 @@ int DevDataDown_ScenePanel(uint32_t, const Z3_CMD_S& cmd, TY_APS_FRAME_S&) {
 int rori_z3_dev_report_obj_dp(TEXT id, std::span<const OBJ_DP_S> dps, uint8_t, bool) {
     return told("dp", {id, to_string(dps[0].dpid), to_string(dp_number(dps[0]))});
 }
-int rori_z3_com_pro_recv(const TY_APS_FRAME_S& frame, TEXT id, std::optional<uint16_t>) {
-    return told("private", {id.substr(16), hex(frame.data)});
+int rori_z3_com_pro_recv(const TY_APS_FRAME_S& frame, TEXT id, std::optional<uint16_t> number) {
+    return told("private",
+                {id.substr(16), hex(frame.data) + (number ? " #" + to_string(*number) : "")});
 }
 int rori_z3_typ5_uddd_update(const TY_APS_FRAME_S&, TEXT, uint32_t, uint32_t) {
     return told("abilities");
