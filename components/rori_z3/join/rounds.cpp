@@ -1,5 +1,7 @@
 #include "rori_z3/join/rounds.h"
 
+#include <algorithm>
+#include <deque>
 #include <functional>
 #include <mutex>
 #include <set>
@@ -15,6 +17,8 @@
 #include "rori_z3/report/link_filter.h"
 #include "rori_z3/z3_work.h"
 #include "runtime/tal_log.h"
+#include "scene_linkage/run/dp_detect.h"
+#include "subdev/mirror/mirror_table.h"
 #include "subdev/subdev_api.h"
 #include "subdev/subdev_ext_api.h"
 #include "svc_gw_base/protocol_mgr.h"
@@ -49,7 +53,9 @@ struct STATE_S {
     std::set<std::string, std::less<>> missed;  // those that have not
     PACE_S pace;
 
-    SUBDEV_ITER_S walk;  // only on "z3_work"
+    // Only on "z3_work", once the first query is due.
+    std::deque<std::string> to_ask;
+    SUBDEV_ITER_S sleepers;
     Z3Timer query_tick{rori_z3_query_tick_cb};
     Z3Timer query_broadcast{rori_z3_query_broadcast_cb};
     Z3Timer query_sleepy{rori_z3_query_sleepy_cb};
@@ -71,26 +77,49 @@ void query(const DEV_IF_S& dev) {
     if (ret < 0) PR_ERR("rori_Z3_GetDevStatusPro_process err:%d", ret);
 }
 
+// A press runs no rule and moves no follower until the device has told its state. So those
+// come first for whose presses anybody waits: a large home takes minutes.
+std::deque<std::string> in_order_of_need() {
+    std::deque<std::string> ids;
+    (void)subdev_core_dev_if_traversal([&](const DEV_IF_S& dev) {  // it ends with 0
+        if (dev.tp == DEV_TYPE_ZIGBEE && !rori_z3_uddd_is_sleepy(dev.uddd)) ids.push_back(dev.id);
+        return 0;
+    });
+    const auto followed = mirror_table_get();
+    std::ranges::stable_partition(ids, [&](const std::string& id) {
+        return scene_linkage_dp_is_watched(id) || followed->contains(id);
+    });
+    return ids;
+}
+
+// The next one that is still in the home.
+DEV_IF_PTR next_to_ask(std::deque<std::string>& ids) {
+    DEV_IF_PTR dev;
+    while (!dev && !ids.empty()) {
+        dev = rori_iot_get_dev_if(ids.front());
+        ids.pop_front();
+    }
+    return dev;
+}
+
 void rori_z3_query_tick_cb() {
     STATE_S& st = state();
     if (const auto& tick = rori_reliable_trd_get_ops().tick) tick();
-    const DEV_IF_PTR dev = rori_iot_dev_if_traversal(st.walk);
-    const bool is_asked = dev && dev->tp == DEV_TYPE_ZIGBEE && !rori_z3_uddd_is_sleepy(dev->uddd);
+    const DEV_IF_PTR dev = next_to_ask(st.to_ask);
     std::unique_lock lock(st.mtx);
     if (!st.awaited.empty()) st.missed.insert(st.awaited);
-    st.awaited = is_asked ? dev->id : "";
+    st.awaited = dev ? dev->id : "";
     if (dev)
         st.query_tick.start(QUERY_TICK_MS);
     else
         st.query_tick.stop();  // a late answer may have started it
     lock.unlock();
 
-    if (dev) filterlink_hold();
-    if (is_asked) {
+    if (dev) {
+        filterlink_hold();
         PR_DEBUG("%s start query.", dev->id.c_str());
-        query(*dev);
+        return query(*dev);
     }
-    if (dev) return;
     PR_DEBUG("query finish, start close filterlink timer");
     filterlink_release(LINK_FILTER_TAIL_MS);
     st.query_broadcast.start(BROADCAST_AFTER_MS);
@@ -114,7 +143,7 @@ bool is_sleeper_to_ask(const DEV_IF_S& dev) {
 // One device a run, so that other work gets its turn in between.
 void rori_z3_query_sleepy_cb() {
     STATE_S& st = state();
-    while (const DEV_IF_PTR dev = rori_iot_dev_if_traversal(st.walk)) {
+    while (const DEV_IF_PTR dev = rori_iot_dev_if_traversal(st.sleepers)) {
         if (!is_sleeper_to_ask(*dev)) continue;
         query(*dev);
         return st.query_sleepy.start(0);
@@ -153,6 +182,7 @@ void rori_z3_report_ctr_pace_cb() {
 
 void rori_z3_rounds_start() {
     STATE_S& st = state();
+    st.to_ask = in_order_of_need();
     st.pace_tick.start(PACE_TICK_MS);
     st.query_tick.start(QUERY_TICK_MS);
 }

@@ -1,5 +1,6 @@
 #include "scene_linkage/run/dp_detect.h"
 
+#include <algorithm>
 #include <atomic>
 #include <mutex>
 #include <string>
@@ -121,6 +122,16 @@ void scene_linkage_dp_watch(std::string_view parent_id, std::string_view dev_id,
         PR_ERR("scene_linkage_dp_add:%d", ret);
     if (const int ret = is_cluster ? lan_dp_report_add_subdev(parent_id, dev_id) : 0; ret != 0)
         PR_ERR("lan_dp_report_add_subdev:%d", ret);
+}
+
+bool scene_linkage_dp_is_watched(std::string_view dev_id) {
+    const std::lock_guard lock(state().mtx);
+    const auto names_it = [&](const auto& entry) {
+        return dev_id == std::string_view(entry.first).substr(0, entry.first.find('\0'));
+    };
+    return std::ranges::any_of(state().watched, [&](const auto& devices) {
+        return std::ranges::any_of(devices, names_it);
+    });
 }
 
 int scene_linkage_dp_detect_match(std::string_view dev_id, std::string_view dps,

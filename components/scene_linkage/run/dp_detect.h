@@ -21,6 +21,9 @@ int scene_linkage_dp_del_id(std::string_view node_name, std::string_view dev_id,
 void scene_linkage_dp_watch(std::string_view parent_id, std::string_view dev_id, uint8_t dpid,
                             int linkage_type);
 
+// Whether any rule waits for reports of this device, of whatever gateway.
+bool scene_linkage_dp_is_watched(std::string_view dev_id);
+
 // `dps` is the report's object, such as {"1":true}; -8 when it is no JSON.
 // `is_query`: it answers a question, so nothing has happened.
 int scene_linkage_dp_detect_match(std::string_view dev_id, std::string_view dps,

@@ -10,6 +10,8 @@
 #include "rori_z3/join/rounds.h"
 #include "rori_z3/network_state.h"
 #include "runtime/event_bus.h"
+#include "scene_linkage/rule/rule.h"
+#include "scene_linkage/run/dp_detect.h"
 #include "storage/rcd_db.h"
 #include "subdev/subdev_api.h"
 #include "subdev/subdev_ext_api.h"
@@ -205,6 +207,8 @@ TEST_F(LayerStart, AsksEachDeviceOnceAlsoWithoutTheCloud) {
     add("a001000000000003", 0, 0, 1);     // no Zigbee device
     add(OTHER_ID, LAMP_UDDD);
     add(LAMP_ID, LAMP_UDDD);
+    ASSERT_EQ(scene_linkage_dp_detect_init(), 0);
+    ASSERT_EQ(scene_linkage_dp_add({}, OTHER_ID, 1, LINKAGE_OWN), 0);
     world_.net_stat = 1;
     ASSERT_EQ(rori_z3_dev_layer_start(), 0);
     settle();
@@ -213,17 +217,18 @@ TEST_F(LayerStart, AsksEachDeviceOnceAlsoWithoutTheCloud) {
                                      "heartbeat 43200 low", "heartbeat 43200 low"));
 
     pass_s(1);
-    EXPECT_THAT(calls(), ElementsAre("query a001000000000001"));
-    rori_z3_query_init_data_ok(LAMP_ID);
+    EXPECT_THAT(calls(), ElementsAre("query a001000000000002"))
+        << "a rule waits for its presses";
+    rori_z3_query_init_data_ok(OTHER_ID);
     clock_pass(1);
     settle();
-    EXPECT_THAT(calls(), ElementsAre("query a001000000000002"));
+    EXPECT_THAT(calls(), ElementsAre("query a001000000000001"));
     pass_s(2);
     calls();
     for (int i = 0; i < 2; ++i) {
         for (const char* id : {LAMP_ID, OTHER_ID}) rori_z3_query_found(id);
         settle();
-        EXPECT_EQ(calls(), i == 0 ? TEXTS{"query a001000000000002"} : TEXTS{})
+        EXPECT_EQ(calls(), i == 0 ? TEXTS{"query a001000000000001"} : TEXTS{})
             << "it has missed the question";
     }
 
