@@ -35,6 +35,12 @@ int rori_iot_ext_engr_dev_flag_create(bool on);
 int rori_iot_ext_normal_dev_flag_create(bool on);
 int rori_iot_ext_engr_dev_flag_exist();  // 1 or 0, as the next
 int rori_iot_ext_normal_dev_flag_exist();
+// Installer and home keep their devices apart, in the one network. Whether it has any of
+// the mode that the gateway is not in.
+inline bool subdev_other_mode_has_devices(bool is_engineering) {
+    return is_engineering ? rori_iot_ext_normal_dev_flag_exist()
+                          : rori_iot_ext_engr_dev_flag_exist();
+}
 
 // An entry of the log sequence "sub_dev"; id and time may be empty and 0. With
 // an id it waits for the disk.

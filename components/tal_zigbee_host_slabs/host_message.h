@@ -55,6 +55,7 @@ enum class TO_HOST_E : uint32_t {
     replacement_info = 0x0017,  // replacement_info
     mac_writable = 0x0019,
     recover_mac = 0x001A,
+    left_over = 0x0020,            // EUI64: it is in the network, and not in the home
     scan = 0x0021,                 // uint32_t channel mask; scan
     set_channel = 0x0022,          // uint8_t
     get_channel = 0x0023,          // channel

@@ -5,6 +5,7 @@
 #include <deque>
 #include <set>
 
+#include "gw_cntl/gw_cntl.h"
 #include "rori_z3/clusters.h"
 #include "rori_z3/command/device_commands.h"
 #include "rori_z3/command/status_query.h"
@@ -22,12 +23,15 @@
 #include "rori_z3/needs/bridges.h"
 #include "rori_z3/needs/dp_cache.h"
 #include "rori_z3/needs/mcu.h"
+#include "rori_z3/needs/replacement.h"
 #include "rori_z3/needs/translation.h"
 #include "rori_z3/report/dp_report.h"
 #include "rori_z3/z3_work.h"
+#include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_text.h"
 #include "subdev/cloud/subdev_commands.h"
+#include "subdev/needs.h"
 #include "subdev/services/subdev_data_cache.h"
 #include "subdev/subdev_api.h"
 #include "subdev/subdev_core.h"
@@ -82,6 +86,12 @@ bool may_join(std::string_view dev_id) {
     return rori_z3_permit_is_open() || rori_whitelist_dev_check(dev_id);
 }
 
+// While a gateway or a device is being replaced, the network has devices of another home.
+bool is_somebody_elses() {
+    return subdev_other_mode_has_devices(gw_mgr_get_engr_mode()) || fault_replace_is_restoring() ||
+           fault_replace_last_stat_set() || !dev_replace_is_idle();
+}
+
 void note_stranger(std::string_view dev_id) {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
@@ -99,10 +109,14 @@ void send_stranger_away() {
     if (!st.strangers.empty()) st.stranger_timer.start(st.strangers.front().due_ms - plat_now_ms());
     lock.unlock();
 
-    if (is_awaited || rori_z3_dev_is_known(id) || may_join(id)) return;
-    // Installer and home keep their devices apart, in the one network.
-    if (rori_iot_ext_engr_dev_flag_exist() || rori_iot_ext_normal_dev_flag_exist()) return;
-    (void)rori_z3_dev_del(id);  // its next frame brings it back here
+    if (is_awaited || rori_z3_dev_is_known(id) || may_join(id) || is_somebody_elses()) return;
+    const bool is_empty_home =
+        !rori_iot_ext_engr_dev_flag_exist() && !rori_iot_ext_normal_dev_flag_exist();
+    if (is_empty_home) return (void)rori_z3_dev_del(id);  // its next frame brings it back here
+    // The home may have lost it by mistake, with a backup or the cloud's list. So it stays, and
+    // is found when somebody opens the network.
+    if (const auto eui64 = z3_eui64_parse(id))
+        LOG_CALL(rori_z3_MsgSendTo(host_msg(TO_HOST_E::left_over, *eui64)));
 }
 
 // --- joining

@@ -369,6 +369,7 @@ constexpr HOST_COMMAND_S COMMANDS[] = {
     {tx_power, "host set_radio_power_handle.", with<set_radio_power_handle>},
     {force_tx_power, "host set_force_radio_power_handle.", with<set_force_radio_power_handle>},
     {install_code, "host install_code_set_handle.", with<install_code_set_handle>},
+    {left_over, nullptr, with<unsettled_left_over>},
     {scan, "host network_scan_req.", with<rori_host_network_scan_start>},
     {set_channel, "host set_radio_channel.", with<set_radio_channel>},
     {get_channel, "host get_radio_channel_req.", with<get_radio_channel_req>},

@@ -162,9 +162,7 @@ void rori_z3_AddrRspCb(const EUI64& eui64, uint16_t node) {
         return;
     }
     if (rori_z3_WhitelistCheckCb(eui64) || node == ZB_COORDINATOR) return;
-    if (rori_gw_host_config_get().engr_mode ? rori_iot_ext_normal_dev_flag_exist()
-                                            : rori_iot_ext_engr_dev_flag_exist())
-        return;
+    if (subdev_other_mode_has_devices(rori_gw_host_config_get().engr_mode)) return;
     PR_NOTICE(
         "Recv ieee or netaddrrsp, but net is closed and device table is null, so will del the "
         "dev:%s, nodeId:0x%04x.",

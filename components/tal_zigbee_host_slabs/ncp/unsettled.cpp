@@ -131,6 +131,12 @@ void unsettled_cut_off(const EUI64& eui64) {
         state().cut_off.insert(eui64);
 }
 
+void unsettled_left_over(const EUI64& eui64) {
+    if (unsettled_is_removed(eui64) || unsettled_is_cut_off(eui64)) return;  // it speaks often
+    unsettled_joins(eui64);
+    unsettled_cut_off(eui64);
+}
+
 bool unsettled_is_cut_off(const EUI64& eui64) {
     return state().cut_off.contains(eui64);
 }

@@ -1,5 +1,6 @@
 // The devices that are in the network but not in the home, or were until a moment ago:
-// those whose interview has not ended, and those that were removed while out of reach.
+// those whose interview has not ended, those that were removed while out of reach, and those
+// that the home has lost.
 //
 // They are also on disk, for nobody else would know of them after a restart. The list has
 // room for 200; the oldest goes first. Host thread only.
@@ -23,5 +24,7 @@ bool unsettled_is_removed(const EUI64& eui64);
 // then. The device thinks that it is at home, and says nothing: so it is searched for
 // whenever the network is opened.
 void unsettled_cut_off(const EUI64& eui64);
+// The home has lost a device that is still heard.
+void unsettled_left_over(const EUI64& eui64);
 bool unsettled_is_cut_off(const EUI64& eui64);
 void unsettled_search();

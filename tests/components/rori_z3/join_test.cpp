@@ -135,12 +135,18 @@ TEST_F(Join, AStrangerIsSentAwayOnceUnlessItTurnsOutToBeKnown) {
     EXPECT_THAT(calls(), IsEmpty()) << "its node was being replaced";
     subdev_core_del_node(LAMP_ID);
 
-    for (const auto mark :
-         {rori_iot_ext_engr_dev_flag_create, rori_iot_ext_normal_dev_flag_create}) {
-        mark(true);
+    const struct {
+        int (*mark)(bool);
+        TEXTS sent;
+    } homes[] = {{rori_iot_ext_engr_dev_flag_create, {}},  // it may be the installer's
+                 {rori_iot_ext_normal_dev_flag_create, {"20:1"}}};
+    for (const auto& home : homes) {
+        home.mark(true);
+        sent();
         frame_comes();
         pass_s(3);
-        mark(false);
+        home.mark(false);
+        EXPECT_EQ(sent(), home.sent) << "it is found when the network is opened";
     }
     whitelist_timeout_add(LAMP_ID, 600);
     frame_comes();

@@ -124,6 +124,10 @@ TEST_F(Admission, FindsWhoseInterviewARestartHasCutOff) {
         EXPECT_EQ(slots()[0], "new");
         EXPECT_EQ(zb_device_by_eui64(DEVICE) != nullptr, has_entry);
     }
+    unsettled_forget(DEVICE);
+    unsettled_left_over(DEVICE);
+    hear_zdo(0x8000, "01 00 efcdab8967452301 3412");
+    EXPECT_THAT(slots(), ElementsAre("new")) << "the home had lost it";
     for (uint8_t i = 0; i < 250; ++i) unsettled_removed({i, 1});
     pass(100);
     ASSERT_THAT(unsettled_, SizeIs(200));

@@ -239,8 +239,8 @@ TEST_F(HostLoop, ShortMessagesAndBadIdsNeverReachTheRadio) {
         {0x0022, 1},  {0x1027, 1},  {0x2012, 1},  {0x20F1, 1},  {0x300B, 1},  {0x0002, 2},
         {0x0013, 4},  {0x0021, 4},  {0x2021, 4},  {0x2022, 4},  {0x0001, 16}, {0x0007, 16},
         {0x2020, 16}, {0x0004, 22}, {0x000B, 24}, {0x0009, 32}, {0x000D, 32}, {0x0015, 32},
-        {0x2011, 32}, {0x20F3, 34}, {0x0016, 36}, {0x2009, 40}};
-    ASSERT_EQ(rori_host_msg_handler_table().size(), 38U);
+        {0x2011, 32}, {0x20F3, 34}, {0x0016, 36}, {0x2009, 40}, {0x0020, 8}};
+    ASSERT_EQ(rori_host_msg_handler_table().size(), 39U);
     for (const HOST_COMMAND_S& command : rori_host_msg_handler_table()) {
         SCOPED_TRACE(uint32_t(command.type));
         const auto need = needs.find(uint32_t(command.type));
