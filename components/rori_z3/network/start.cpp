@@ -16,6 +16,7 @@
 #include "rori_z3/needs/replacement.h"
 #include "rori_z3/needs/start.h"
 #include "rori_z3/network/host_receiver.h"
+#include "rori_z3/network/requests.h"
 #include "rori_z3/network_state.h"
 #include "rori_z3/radio/radio.h"
 #include "rori_z3/z3_work.h"
@@ -23,6 +24,7 @@
 #include "runtime/hex_text.h"
 #include "runtime/json_ptr.h"
 #include "runtime/listeners.h"
+#include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_text.h"
 #include "storage/rori_ws_db.h"
@@ -51,7 +53,8 @@ void on_network_settled();
 struct STATE_S {
     Listener<Z3_NWK_INFO_CB> network_info;
 
-    unsigned link_checks = 0;  // only on "z3_work"
+    unsigned link_checks = 0;     // only on "z3_work", as the next
+    bool has_given_back = false;  // the home's network to a radio
     Z3Timer link_timer{check_link};
     Z3Timer settle_timer{on_network_settled};
 };
@@ -145,8 +148,7 @@ bool network_is_somebody_elses() {
         PR_INFO("gw in dev replace state, don't create zigbee network.");
         return true;
     }
-    return gw_mgr_get_engr_mode() ? rori_iot_ext_normal_dev_flag_exist()
-                                  : rori_iot_ext_engr_dev_flag_exist();
+    return subdev_other_mode_has_devices(gw_mgr_get_engr_mode());
 }
 
 void recover_net_info(int read_error) {
@@ -204,7 +206,24 @@ void announce_network(const TAL_ZG_NWK_INFO_S& net) {
     state().settle_timer.start(SETTLE_MS);
 }
 
+// A radio from another home brings that one's network, and our devices don't hear it.
+bool has_anothers_network() {
+    const TAL_ZG_NWK_INFO_S now = rori_z3_get_globals().net;
+    TAL_ZG_NWK_DATA_S ours;
+    return now.netStatus == NETWORK_UP && host_network_file_read(ours) == 0 &&
+           now.nwk_key != ours.network_key && now.panId != ours.pan_id &&
+           stored_devices().maybe_zigbee && !fault_replace_last_stat_set() &&
+           !network_is_somebody_elses();
+}
+
 void on_network_settled() {
+    // Once: a radio that keeps its own after all must do.
+    if (!state().has_given_back && has_anothers_network()) {
+        PR_ERR("the radio has another home's network, and gets this one's");
+        state().has_given_back = true;
+        LOG_CALL(rori_z3_fault_replace_notify());
+        return;
+    }
     (void)rori_z3_version_broadcast_read();  // the heartbeat asks whoever has missed it
     rori_z3_channel_guard_set(true);
 }

@@ -200,6 +200,25 @@ TEST_F(LayerStart, TheRecordFollowsANetworkThatIsUp) {
     EXPECT_EQ(changes, 1);
 }
 
+TEST_F(LayerStart, ARadioFromAnotherHomeGetsThisOnesNetwork) {
+    connect();
+    host_paths_set({dir_.path(), dir_.path(), dir_.path(), dir_.path()});
+    TAL_ZG_NWK_DATA_S ours = {.pan_id = NETWORK.panId, .network_key = {7}};
+    const auto host_tells = [&] {
+        EXPECT_EQ(rori_gw_host_nwk_info_save_cb(ours), 0);
+        sent();
+        host(FROM_HOST_E::network_info, NETWORK);
+        pass_s(2);
+        return sent();
+    };
+    EXPECT_THAT(host_tells(), IsEmpty()) << "there is no device yet";
+    add(LAMP_ID, LAMP_UDDD);
+    EXPECT_THAT(host_tells(), IsEmpty()) << "the same network has got another key";
+    ours.pan_id = 1;
+    EXPECT_THAT(host_tells(), ElementsAre("14:0"));
+    EXPECT_THAT(host_tells(), IsEmpty()) << "the radio refuses";
+}
+
 TEST_F(LayerStart, AsksEachDeviceOnceAlsoWithoutTheCloud) {
     start();
     add("a001000000000005", 0x01000101);  // a thermometer, which sleeps
