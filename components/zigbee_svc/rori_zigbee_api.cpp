@@ -23,6 +23,7 @@
 #include "zigbee_svc/locks/rori_encrypt.h"
 #include "zigbee_svc/reliable/reports.h"
 #include "zigbee_svc/reliable/rori_reliable.h"
+#include "zigbee_svc/zigbee_callbacks.h"
 #include "zigbee_svc/zigbee_mgr.h"
 
 namespace {
@@ -116,6 +117,7 @@ int rori_zigbee_svc_init(const cJSON* config) {
     rori_encrypt_subscribe();
     rori_reliable_reports_subscribe();
     rori_reliable_subscribe();
+    zigbee_reset_subscribe();
 
     ZB_HOST_CFG_S zigbee_host_cfg =
         rori_zigbee_srv_create_host_cfg(dev_name, is_cts, is_on(config, "thread_mode"));
@@ -150,10 +152,12 @@ int rori_zigbee_ncp_ver_get(std::string& version) {
 }
 
 int rori_zigbee_svc_start() {
-    if (started.exchange(true))
+    if (started.exchange(true)) {
         PR_WARN("zigbee service had beed started");
-    else
-        PR_NOTICE("rori_zigbee_svc_start");
+        return OPRT_OK;
+    }
+    PR_NOTICE("rori_zigbee_svc_start");
+    zigbee_reset_resume();
     return OPRT_OK;
 }
 

@@ -27,11 +27,13 @@
 #include "rori_z3/radio/radio.h"
 #include "runtime/log_call.h"
 #include "runtime/tal_os.h"
+#include "storage/rori_ws_db.h"
 #include "subdev/services/subdev_data_cache.h"
 #include "subdev/subdev_api.h"
 #include "subdev/subdev_ext_api.h"
 #include "svc_devos/rori_devos_reset.h"
 #include "svc_rori_cloud/mqc_app.h"
+#include "svc_rori_cloud/needs.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
 #include "zigbee_svc/devices/zigbee_data_query.h"
 #include "zigbee_svc/locks/rori_encrypt.h"
@@ -173,10 +175,27 @@ void dev_online_stat(std::string_view id, bool online) {
 
 constexpr int REASON_REPLACEMENT = 12;
 constexpr uint32_t DELETE_PAUSE_MS = 1;
-constexpr int DELETES_AT_ONCE = 50;  // the host's socket holds some 90 messages at least
+constexpr int DELETES_AT_ONCE = 50;           // the host's socket holds some 90 messages at least
+constexpr char OWING_KEY[] = "z3-rst-owing";  // there while the devices are to be sent away
 
-void wait_for_host() {
-    if (!zigbee_host_catch_up()) PR_ERR("the zigbee host has not answered before the reset");
+bool wait_for_host() {
+    const bool answers = zigbee_host_catch_up();
+    if (!answers) PR_ERR("the zigbee host has not answered before the reset");
+    return answers;
+}
+
+// All that follows takes its time, and people pull the plug after a reset. So the keys go
+// first. The radio itself keeps the network until the next start forms another one.
+void on_home_ends(GW_RESET_TYPE_E type) {
+    if (!reset_kind(type).to_factory || type == GW_RESET_CLOUD_FACTORY) return;
+    LOG_CALL(rori_z3_network_forget());
+    // While the gateway starts, this may be the rest of a reset that a power cut has ended.
+    std::string region;
+    const bool is_local =
+        type == GW_RESET_LOCAL_FACTORY ||
+        (type == GW_RESET_DATA_FACTORY && get_last_reset_region(region) == OPRT_OK);
+    // After one by the cloud the devices may be another gateway's by now.
+    if (is_local) LOG_CALL(wd_common_write(OWING_KEY, "1"));
 }
 
 // Whether this gateway is to take another one's place, with that one's address.
@@ -189,7 +208,7 @@ bool prepare_replacement() {
     }
     PR_NOTICE("gw_get_reset_reason fault_replace create new nwk");
     LOG_CALL(rori_z3_net_create_random());
-    wait_for_host();
+    (void)wait_for_host();  // logged
     return true;
 }
 
@@ -200,6 +219,7 @@ void rori_zigbee_gw_reset_clear() {
 
 void delete_all_devices() {
     PR_NOTICE("gateway delete all devices start.");
+    LOG_CALL(wd_common_write(OWING_KEY, "1"));
     SUBDEV_ITER_S walk;
     bool host_answers = true;
     for (int sent = 1; const DEV_IF_PTR dev = rori_iot_dev_if_traversal(walk); ++sent) {
@@ -209,7 +229,7 @@ void delete_all_devices() {
     }
     LOG_CALL(rori_zigbee_smb_set_del());
     rori_zigbee_gw_reset_clear();
-    wait_for_host();
+    if (wait_for_host()) LOG_CALL(wd_common_delete(OWING_KEY));
     PR_NOTICE("gateway delete all devices end.");
 }
 
@@ -233,9 +253,6 @@ std::atomic<uint32_t> cloud_connected = 0;
 int __gw_evt_cb_reset_all_dev(const uint32_t& type) {
     PR_NOTICE("__gw_evt_cb_reset type %u", type);
     const bool to_factory = type == GW_RESET_LOCAL_FACTORY || type == GW_RESET_REMOTE_FACTORY;
-    // First, for all that follows takes its time, and people pull the plug after a reset. The
-    // radio itself keeps the network until the next start forms another one.
-    if (to_factory) LOG_CALL(rori_z3_network_forget());
     const bool replacing = type == GW_RESET_REMOTE_FACTORY && prepare_replacement();
     if ((to_factory && !replacing) || type == GW_RESET_DATA_FACTORY) delete_all_devices();
     if (to_factory || type == GW_RESET_REMOTE_UNACTIVE) LOG_CALL(rori_zigbee_delete_zig_channel());
@@ -330,6 +347,23 @@ ZIGBEE_CBS_S zigbee_cbs() {
     cbs.dev_scene_op = dev_scene_op;
     cbs.dev_online_stat = dev_online_stat;
     return cbs;
+}
+
+void zigbee_reset_subscribe() {
+    LOG_CALL(reset_listen("zigbee_mgr", on_home_ends));
+}
+
+void zigbee_reset_resume() {
+    std::string mark;
+    if (wd_common_read(OWING_KEY, mark) != 0) return;
+    if (get_gw_active_stat() >= GW_STAT_ACTIVE) {  // what has joined since is to stay
+        LOG_CALL(wd_common_delete(OWING_KEY));
+        return;
+    }
+    const auto go_on = [] {
+        if (wait_for_host()) delete_all_devices();  // else the next start does it
+    };
+    LOG_CALL(tal_thread_start({8192, 3, "zb_reset"}, go_on));
 }
 
 void zigbee_callbacks_subscribe() {

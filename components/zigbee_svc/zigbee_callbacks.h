@@ -9,5 +9,10 @@
 
 ZIGBEE_CBS_S zigbee_cbs();
 
+// A reset to the factory state is heard from its first moment, so before the device OS starts.
+// One that a power cut has ended goes on once that has started: the devices are still sent away.
+void zigbee_reset_subscribe();
+void zigbee_reset_resume();
+
 // The gateway's events, and the radio's address for a replacement. Once.
 void zigbee_callbacks_subscribe();

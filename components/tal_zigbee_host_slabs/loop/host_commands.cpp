@@ -3,6 +3,7 @@
 #include "tal_zigbee_host_slabs/loop/host_commands.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 #include <utility>
 #include <vector>
@@ -12,6 +13,7 @@
 #include "runtime/tal_file.h"
 #include "runtime/uni_text.h"
 #include "runtime/uni_time.h"
+#include "subdev/subdev_ext_api.h"
 #include "tal_zigbee_host_slabs/files/host_paths.h"
 #include "tal_zigbee_host_slabs/files/network_file.h"
 #include "tal_zigbee_host_slabs/host_channel.h"
@@ -211,6 +213,18 @@ std::set<EUI64> removed_but_known() {
     return devices;
 }
 
+// Who is still in the table has not been told to leave: the home had lost it, or a power cut
+// has ended the reset. If it doesn't hear that now, it is told when it speaks.
+void gw_reset_factory_handle() {
+    std::map<EUI64, uint16_t> nodes;
+    if (!subdev_other_mode_has_devices(rori_gw_host_config_get().engr_mode))
+        for (const TAL_ZG_DEVICE_TABLE_S& entry : zb_device_table())
+            if (entry.in_use()) nodes[entry.eui64] = entry.node_id;
+    (void)tal_zigbee_host_clear_device_table(0);
+    for (const auto& [eui64, node] : nodes)
+        dev_del_cmd_handle({.id = zb_eui64_text(eui64), .no_retry = true, .node_id = node});
+}
+
 void dev_update_req_handle(const Z3_ID_S& device) {
     if (!is_id(device.id)) return;
     host_state().ota_reported_ms.reset();
@@ -232,10 +246,6 @@ void get_dev_nodeid_bebug_cmd_handle(const Z3_ID_S& device) {
 void route_request_handle(const Z3_ROUTE_REQUEST_S& request) {
     if (request.retrieveFlag == Z3_ROUTE_ALL || is_id(request.id))
         get_route_table_rep_handle(request);
-}
-
-void gw_reset_factory_handle() {
-    (void)tal_zigbee_host_clear_device_table(0);
 }
 
 void subdev_safemode_set_handle(uint8_t mode) {

@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "host_bytes.h"
+#include "platform/zigbee/device_table.h"
 #include "platform/zigbee/ias_zone.h"
 #include "runtime/hex_text.h"
 #include "runtime/plat_clock.h"
@@ -760,6 +761,16 @@ TEST_F(HostLoop, AStrangerOnAClosedNetworkIsSentAway) {
     EXPECT_TRUE(is_sent_away(STRANGER));
     send(TO_HOST_E::permit_join, uint16_t{60});
     EXPECT_FALSE(is_sent_away(STRANGER));
+}
+
+TEST_F(HostLoop, AFactoryResetSendsAwayWhoeverIsLeft) {
+    *zb_device_first_free() = {.node_id = 5, .eui64 = LAMP};
+    installer_devices = true;
+    send(TO_HOST_E::factory_reset);
+    EXPECT_THAT(calls(), IsEmpty()) << "it may be the installer's";
+    installer_devices = false;
+    send(TO_HOST_E::factory_reset);
+    EXPECT_THAT(calls(), ElementsAre("delete \"" + zb_eui64_text(LAMP) + "\" true 5 0"));
 }
 
 TEST_F(HostLoop, GreenPowerSwitchesMustKnowTheirCheckByte) {

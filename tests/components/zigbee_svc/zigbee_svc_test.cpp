@@ -18,6 +18,7 @@
 #include "rori_z3/radio/radio.h"
 #include "storage/rori_ws_db.h"
 #include "subdev/subdev_api.h"
+#include "svc_devos/rori_devos_reset.h"
 #include "svc_gw_base/rori_iot_api.h"
 #include "svc_rori_cloud/cloud_log.h"
 #include "svc_rori_cloud/mqc_app.h"
@@ -194,8 +195,9 @@ TEST_F(ZigbeeSvc, Resets) {
          {"forget network", "mac 00124b00000000aa", "form", "send 6"},
          false},
         {3, "12", "none", {"forget network", "form", "send 6"}, false},
-        {4, "12", "", all, false},
+        {4, "12", "", factory, false},
     };
+    zigbee_reset_subscribe();
     zigbee_callbacks_subscribe();
     World()->devices[id(1)] = {};
     for (const auto& c : cases) {
@@ -206,6 +208,7 @@ TEST_F(ZigbeeSvc, Resets) {
                      c.reason ? ANSWER_S{std::string(R"({"reason":)") + c.reason + '}'} : NONE);
         wd_common_write("zig_channel_key", {"\x14\0\0\0", 4});
         take_notes();
+        reset_tell(GW_RESET_TYPE_E(c.type));
         gw_event_publish(GW_EVT_RESET_STAT, c.type);
         EXPECT_EQ(take_notes(), c.notes);
         uint8_t channel = 0;
@@ -215,6 +218,19 @@ TEST_F(ZigbeeSvc, Resets) {
     wd_common_write("zig_channel_key", {"\x14\0\0\0", 4});
     gw_event_publish(GW_EVT_RESET_STAT, cases[7].type);
     EXPECT_THAT(take_notes(), Contains("form"));
+}
+
+TEST_F(ZigbeeSvc, DevicesAreSentAwayAlsoAfterAPowerCutInTheReset) {
+    zigbee_reset_subscribe();
+    for (const auto type : {GW_RESET_REMOTE_FACTORY, GW_RESET_LOCAL_UNACTIVE}) {
+        reset_tell(type);
+        zigbee_reset_resume();
+    }
+    reset_tell(GW_RESET_LOCAL_FACTORY);
+    take_notes();
+    zigbee_reset_resume();
+    EXPECT_TRUE(eventually([] { return std::ranges::count(World()->notes, "send 6") == 2; }));
+    EXPECT_THAT(take_notes(), ElementsAre("send 6", "files", "send 17", "send 6"));
 }
 
 TEST_F(ZigbeeSvc, AResetKeepsInStepWithASlowHost) {
@@ -228,7 +244,7 @@ TEST_F(ZigbeeSvc, AResetKeepsInStepWithASlowHost) {
         gw_event_publish(GW_EVT_RESET_STAT, type);
         note("returned");
     });
-    EXPECT_EQ(notes_up_to("send 6").size(), 52U);
+    EXPECT_EQ(notes_up_to("send 6").size(), 51U);
     rori_zigbee_host_connect_post();
     EXPECT_THAT(notes_up_to("send 6"), Contains("send 17"));
     clock_pass(9000);
