@@ -105,7 +105,7 @@ struct OPTIONS_S {
 };
 
 bool read_options(const WORDS& args, OPTIONS_S& out) {
-    if (args.size() < 2) return false;
+    if (args.size() < 2 || args[1].starts_with('-')) return false;  // it is no folder
     WORDS others;
     for (size_t i = 2; i < args.size(); i++) {
         if (args[i] == "-c" && i + 1 < args.size())
