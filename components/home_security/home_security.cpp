@@ -28,6 +28,7 @@ namespace {
 constexpr char VERSION[] = "1.0.1";
 constexpr uint32_t FIRST_SYNC_MS = 100;
 constexpr int64_t RETRY_MS = 1000;
+constexpr int32_t ARM_AGAIN_MIN_S = 60;  // after a start; by then it is known what is open
 
 // What the disk has still to get.
 struct UNSAVED_S {
@@ -82,6 +83,21 @@ void show(STATE_S& st) {
     std::swap(st.shown, shown);
 }
 
+// A run that comes too early, or for nothing, does no harm.
+void set_timer(STATE_S& st) {
+    const int64_t next_ms = std::min(security_next_ms(st.security).value_or(INT64_MAX),
+                                     st.unsaved ? st.unsaved->due_ms : INT64_MAX);
+    if (next_ms == INT64_MAX) return;
+    st.timer.start(next_ms - plat_now_ms());
+}
+
+// The power has failed in the time to leave. Whoever was leaving may still be there, and what is
+// open counts at its end.
+void arm_again(SECURITY_S& security, int32_t delay_s) {
+    if (security.mode == SECURITY_DISARMED) return;
+    security.arm_countdown = COUNTDOWN_S{plat_now_ms() + delay_s * int64_t{1000}, {}};
+}
+
 // A record that can't be read now is tried again at the next use.
 void load(STATE_S& st) {
     if (st.loaded) return;
@@ -96,17 +112,21 @@ void load(STATE_S& st) {
         security.default_delay_s = record.default_delay_s;
         security.sid = record.sid;
         security.ignored = security_ignored_read();
+        if (const int32_t delay_s = security_arm_delay_read())
+            arm_again(security, std::max(delay_s, ARM_AGAIN_MIN_S));
     }
     PR_DEBUG("security_mode:%s, enable_def_time:%d.", uni_printable(security.mode).c_str(),
              security.default_delay_s);
     show(st);
+    set_timer(st);
     st.loaded = true;
 }
 
 void note_unsaved(STATE_S& st, const SECURITY_STEP_S& step) {
     if (!step.write_mode && !step.write_ignored) return;
     const SECURITY_S& security = st.security;
-    UNSAVED_S unsaved = {{security.mode, security.default_delay_s, security.sid}, {}};
+    const auto arm_delay_s = int32_t(countdown_left_s(security.arm_countdown, plat_now_ms()));
+    UNSAVED_S unsaved = {{security.mode, security.default_delay_s, security.sid, arm_delay_s}, {}};
     // An unread record may have a list that belongs to it.
     if (step.write_ignored || !st.loaded || (st.unsaved && st.unsaved->ignored))
         unsaved.ignored = security.ignored;
@@ -122,14 +142,6 @@ int save_if_due(STATE_S& st) {
     else
         st.unsaved->due_ms = plat_now_ms() + RETRY_MS;
     return ret;
-}
-
-// A run that comes too early, or for nothing, does no harm.
-void set_timer(STATE_S& st) {
-    const int64_t next_ms = std::min(security_next_ms(st.security).value_or(INT64_MAX),
-                                     st.unsaved ? st.unsaved->due_ms : INT64_MAX);
-    if (next_ms == INT64_MAX) return;
-    st.timer.start(next_ms - plat_now_ms());
 }
 
 // --- with no lock held

@@ -6,8 +6,8 @@
 // Each change is reported to the cloud, once. security_state.h has the moves.
 //
 // Mode and ignore list are on disk before they are reported, and are loaded at the
-// first use. A home that lost its power during the arm delay comes back armed at
-// once; a running alarm is not stored.
+// first use. A home that lost its power during the arm delay begins it anew, a minute
+// at least; a running alarm is not stored.
 //
 // Call from any thread, also from the rule worker: no call waits for that worker
 // while it holds a lock. Questions never wait for the disk. Changes take turns, and

@@ -10,6 +10,7 @@ namespace {
 
 constexpr char RECORD_KEY[] = "home_secu";
 constexpr char IGNORED_KEY[] = "ignore_list";
+constexpr char ARMING_KEY[] = "secu_arming";
 
 std::array<TY_DB_RW_S, 3> fields_of(SECURITY_RECORD_S& record) {
     return {{
@@ -17,6 +18,20 @@ std::array<TY_DB_RW_S, 3> fields_of(SECURITY_RECORD_S& record) {
         {"en_def_time", &record.default_delay_s},
         {"secu_sid_str", &record.sid, 33},
     }};
+}
+
+std::array<TY_DB_RW_S, 1> arming_field(int32_t& delay_s) {
+    return {{{"arm_delay", &delay_s}}};
+}
+
+int write_arm_delay(int32_t delay_s) {
+    return wd_fields_write(ARMING_KEY, arming_field(delay_s));  // logs
+}
+
+int write_ignored(const std::vector<std::string>& dev_ids) {
+    const int ret = wd_common_write(IGNORED_KEY, with_nul(json_text(json_array_of(dev_ids))));
+    if (ret != 0) PR_ERR("__save_ignore_device_list error.");
+    return ret;
 }
 
 }  // namespace
@@ -44,6 +59,12 @@ int wd_gw_home_security_if_write(SECURITY_RECORD_S record) {
     else
         PR_ERR("home_secu write fails %d", ret);
     return ret;
+}
+
+int32_t security_arm_delay_read() {
+    int32_t delay_s = 0;
+    const int ret = wd_fields_read(ARMING_KEY, arming_field(delay_s));  // logs
+    return ret == 0 ? delay_s : 0;
 }
 
 std::vector<std::string> security_ignored_read() {
@@ -75,9 +96,10 @@ int security_records_write(const SECURITY_RECORD_S& record,
         PR_ERR("wd_gw_home_security_if_write error,ret:%d.", ret);
         return ret;
     }
-    if (!ignored || ignored->empty()) return 0;
-    const int ret = wd_common_write(IGNORED_KEY, with_nul(json_text(json_array_of(*ignored))));
-    if (ret != 0) PR_ERR("__save_ignore_device_list error.");
+    // Only when the list is there is the time to leave over.
+    int ret = record.arm_delay_s != 0 ? write_arm_delay(record.arm_delay_s) : 0;
+    if (ret == 0 && ignored && !ignored->empty()) ret = write_ignored(*ignored);
+    if (ret == 0 && record.arm_delay_s == 0) ret = security_key_delete(ARMING_KEY);
     return ret;
 }
 

@@ -245,6 +245,7 @@ void SecurityEvent::time_passes(const std::optional<SECURITY_OPEN_S>& open) {
     if (arming == DUE_E::end) {
         PR_DEBUG("Security time out.");
         if (open->dev_ids && open->mode == st_.mode) correct_ignored(*open->dev_ids);
+        step.write_mode = true;  // it is in effect
         tell(hook_stage(STAGE_ARMED));
         report_state("");
     }
@@ -298,6 +299,7 @@ void SecurityEvent::set_alarm_status(int status, SECURITY_FROM_E from) {
         end_alarm(from);
         if (st_.arm_countdown) {  // it ends here
             st_.arm_countdown.reset();
+            step.write_mode = true;
             report_state("");
         }
         return disarm("");

@@ -1,5 +1,6 @@
 // What outlasts a start.
 #include "components/home_security/security_world.h"
+#include "eventually.h"
 #include "one_life.h"
 #include "storage/rori_ws_db.h"
 #include "test_clock.h"
@@ -33,11 +34,38 @@ TEST(SecurityPowerCut, LeavesAModeAndNoOtherModesIgnoredDevices) {
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.from) + " to " + c.to);
         cut_everywhere(
-            open_store, [&] { set_mode(c.from); }, [&] { set_mode(c.to); },
+            open_store,
+            [&] {
+                (void)rori_iot_home_security_set("", "", R"({"1":0,"2":0})");
+                set_mode(c.from);
+            },
+            [&] { set_mode(c.to); },
             [&](bool finished) {
                 EXPECT_THAT(summary(), AnyOfArray(finished ? TEXTS{c.allowed.back()} : c.allowed));
             });
     }
+}
+
+// The door by which one leaves was open at the command, and is shut by the end of the time.
+TEST(SecurityPowerCut, BeginsTheTimeToLeaveAnew) {
+    const TempDir dir;
+    one_life([&] {
+        open_store(dir.path());
+        ASSERT_EQ(set_mode("1"), 0);
+    });
+    one_life([&] {
+        open_store(dir.path());
+        world.rules = [](auto, TEXTS& dev_ids) { return dev_ids = {"door2"}, 0; };
+        EXPECT_EQ(summary(), "1 door1 door2") << "nothing raises an alarm yet";
+        clock_pass(59'000);
+        EXPECT_EQ(summary(), "1 door1 door2");
+        EXPECT_TRUE(clock_pass_until([] { return summary() == "1 door2"; }, 500));
+        EXPECT_TRUE(eventually([] { return stored("secu_arming").empty(); }));
+    });
+    one_life([&] {
+        open_store(dir.path());
+        EXPECT_EQ(summary(), "1 door2");
+    });
 }
 
 TEST(SecurityRecords, KeepTheirFormAndAnOddCommandsMode) {
@@ -53,7 +81,7 @@ TEST(SecurityRecords, KeepTheirFormAndAnOddCommandsMode) {
     });
     one_life([&] {
         open_store(dir.path());
-        EXPECT_EQ(summary(), odd);
+        EXPECT_EQ(home_security_get_mode(), odd);
     });
 }
 
@@ -69,7 +97,7 @@ TEST(SecurityRecords, AreReadAgainAndWrittenAgainAfterAFailure) {
     one_life([&] {
         EXPECT_EQ(summary(), "0") << "the store is not open";
         open_store(dir.path());
-        EXPECT_EQ(summary(), "1 door1");
+        EXPECT_EQ(summary(), "1 door1 door2") << "the time to leave";
     });
 }
 
