@@ -129,6 +129,7 @@ struct DEV_CNTL_S {
     std::string id;  // set before anybody else sees the record
     const std::shared_ptr<const DEV_SCHEMA_S> schema;
     std::atomic<bool> reliable_pending = false;  // some DP has `reliable` set
+    std::atomic<bool> is_owed = false;  // it has missed an "off" that it gets when it is heard
 
     // Held from reading or filtering the values of a message to the end of its
     // publish call, so that messages leave in the order of their values. Taken

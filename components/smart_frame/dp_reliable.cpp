@@ -1,5 +1,6 @@
 #include "smart_frame/dp_reliable.h"
 
+#include <algorithm>
 #include <map>
 #include <mutex>
 #include <vector>
@@ -95,15 +96,30 @@ void repeat(const std::string& dev_id, const FOUND_S& found, int64_t interval_ms
     if (ret != 0) PR_ERR("send_gw_dev_cmd err:%d", ret);
 }
 
+bool wants(const DP_CNTL_S& dp, bool on) {
+    return dp.dp_desc.prop_tp == PROP_BOOL && bool(dp.set_prop.prop_bool.value) == on;
+}
+
+// A heater that was out of reach when it was to go off would stay on for good.
+bool is_missed_off(const DP_CNTL_S& dp) {
+    return dp.given_up && wants(dp, false);
+}
+
+void note_owed(DEV_CNTL_S& dev, bool is_appliance) {
+    dev.is_owed = is_appliance && std::ranges::any_of(dev.dps, is_missed_off);
+}
+
 // An old command must not move a device that comes back days later.
-void forget(DEV_CNTL_S& dev) {
+void forget(DEV_CNTL_S& dev, bool is_appliance) {
     const std::lock_guard lock(dev.mtx);
     for (DP_CNTL_S& dp : dev.dps) end(dp, false);
+    note_owed(dev, is_appliance);
     dev.reliable_pending = false;
 }
 
 void check_device(DEV_CNTL_S& dev, const SF_SUBDEV_OPS_S& ops) {
-    if (!ops.is_online(dev.id)) return forget(dev);
+    const bool is_appliance = ops.is_appliance(dev.id);
+    if (!ops.is_online(dev.id)) return forget(dev, is_appliance);
     const int64_t interval_ms = ops.retry_interval_ms(dev.id);
     const int64_t now = plat_now_ms();
     std::vector<FOUND_S> found;
@@ -115,6 +131,7 @@ void check_device(DEV_CNTL_S& dev, const SF_SUBDEV_OPS_S& ops) {
             waits = true;
             look_at(dp, now, interval_ms, found);
         }
+        note_owed(dev, is_appliance);
         dev.reliable_pending = waits;
     }
     for (const FOUND_S& f : found) {
@@ -212,11 +229,30 @@ void dp_reliable_supersede(std::string_view dev_id, const DP_SET& dpids) {
 
 void dp_reliable_restarted(std::string_view dev_id) {
     const auto dev = get_dev_cntl(dev_id);
-    if (!dev) return;
+    const auto ops = sf_get_subdev_ops();
+    if (!dev || !ops || ops->is_appliance(dev_id)) return;
     const int64_t now_ms = plat_now_ms();
     const std::lock_guard lock(dev->mtx);
-    for (DP_CNTL_S& dp : dev->dps)
-        if (dp.reliable && now_ms - dp.set_ms > STARTING_MS) end(dp, true);
+    for (DP_CNTL_S& dp : dev->dps) {
+        if (now_ms - dp.set_ms <= STARTING_MS) continue;
+        if (dp.reliable) end(dp, true);
+        if (!wants(dp, true)) dp.given_up = false;
+    }
+}
+
+// One that won't go off, though it hears us, is told ever less often.
+void dp_reliable_heard(std::string_view dev_id) {
+    const auto dev = get_dev_cntl(dev_id);
+    if (!dev || !dev->is_owed) return;
+    const int64_t now_ms = plat_now_ms();
+    const std::lock_guard lock(dev->mtx);
+    for (DP_CNTL_S& dp : dev->dps) {
+        if (!is_missed_off(dp) || now_ms - dp.send_ms <= (now_ms - dp.set_ms) / 4) continue;
+        dp.given_up = false;
+        dp.reliable = dev->reliable_pending = true;
+        dp.send_ms = now_ms - SLOW_MS;  // due at the next check
+        check_later();
+    }
 }
 
 // The check may come seconds later, when somebody has switched the device by hand

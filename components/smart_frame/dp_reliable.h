@@ -9,6 +9,9 @@
 // without a value, since it may undo what they do. A device that goes offline is
 // left alone, and so is one that has done the command and was switched by hand
 // since.
+//
+// Only a plug or a siren that has missed its "off" gets it whenever it is heard again, unless
+// something newer has happened to it.
 #pragma once
 
 #include <cstdint>
@@ -34,8 +37,13 @@ void dp_reliable_supersede(std::string_view dev_id, const DP_SET& dpids);
 uint32_t dp_reliable_orders(std::string_view dev_id);
 
 // The device was just powered on, perhaps because somebody wants it on: what it was told
-// before is not repeated. The last 5 s are, since it may have missed them while it started.
+// before is not repeated, and of what it has missed only an "on" is still wanted. The last 5 s
+// are repeated, since it may have missed them while it started. Plugs and sirens have no
+// switch at the wall, so nothing ends.
 void dp_reliable_restarted(std::string_view dev_id);
+
+// The device has sent something, whatever it is. Call from any thread.
+void dp_reliable_heard(std::string_view dev_id);
 
 // Notes a value that the device reports, and whether it has taken the command.
 // Both are called with the device's mutex held.

@@ -46,6 +46,7 @@ int dp_renew(std::string_view dev_id, DEV_CNTL_S& renewed, const std::function<i
         for (DP_CNTL_S& dp : renewed.dps)
             if (const DP_CNTL_S* known = old->find(dp.dp_desc.id)) take_over(*known, dp);
         renewed.reliable_pending = old->reliable_pending.load();
+        renewed.is_owed = old->is_owed.load();
     }
     const int ret = exchange();
     if (held) held.unlock();

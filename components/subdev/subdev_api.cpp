@@ -4,6 +4,7 @@
 #include "runtime/tal_log.h"
 #include "runtime/uni_text.h"
 #include "smart_frame/dp_model.h"
+#include "smart_frame/dp_reliable.h"
 #include "subdev/cloud/subdev_bind.h"
 #include "subdev/cloud/subdev_http.h"
 #include "subdev/cloud/subdev_upgrade_schema.h"
@@ -164,6 +165,7 @@ int rori_iot_reg_subdev_schema_cb(std::function<void(std::string_view id)> tell)
 
 int rori_iot_fresh_dev_hb(std::string_view id) {
     if (const int ret = subdev_hb_ol_fresh_dev_hb(id); ret != 0) return ret;
+    dp_reliable_heard(id);
     if (with_cached_dps(id))
         (void)gw_subdev_get_mgr_cbs().dev_wakeup(id, WAKEUP_S);  // or next time
     return 0;

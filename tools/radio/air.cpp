@@ -247,8 +247,8 @@ RADIO_NODE_S* air_find(RADIO_AIR_S& air, uint16_t node_id) {
 
 bool air_hears(const RADIO_NODE_S& node) {
     const RADIO_AIR_S& air = *node.air;
-    return air.up && node.powered && belongs(node) && node.channel == air.network.channel &&
-           node.pan_id == air.network.pan_id;
+    return air.up && node.powered && !node.away && belongs(node) &&
+           node.channel == air.network.channel && node.pan_id == air.network.pan_id;
 }
 
 std::vector<const RADIO_NODE_S*> air_neighbours(const RADIO_AIR_S& air) {
@@ -329,7 +329,7 @@ void air_leave(RADIO_NODE_S& node) {
 void air_send_green_power(RADIO_NODE_S& node, uint8_t command, std::span<const uint8_t> payload) {
     RADIO_AIR_S& air = *node.air;
     const uint32_t counter = ++node.green_power_counter;
-    if (!air.up || !node.powered || node.silent) return;
+    if (!air.up || !node.powered || node.away || node.silent) return;
     const uint32_t source_id = node.row.green_power.source_id;
     const auto proxy = std::ranges::find(air.proxies, source_id);
     ByteWriter out;

@@ -105,6 +105,7 @@ struct RADIO_NODE_S : RADIO_DEVICE_STATE_S {
 
     // For tests.
     bool silent = false;
+    bool away = false;  // out of reach, and works on
     bool twice = false;
     int frames_to_drop = 0;  // both of the maker's cluster
     int answers_to_drop = 0;

@@ -91,6 +91,7 @@ constexpr FAULT_S FAULTS[] = {
     {"stall", is_count, [](C c) { c.run.coprocessor.bootloader().stall_at(c.number()); }},
     {"device", cJSON_IsString, [](C) {}, true},
     {"silent", cJSON_IsBool, [](C c) { c.node->silent = c.on(); }, true},
+    {"away", cJSON_IsBool, [](C c) { c.node->away = c.on(); }, true},
     {"twice", cJSON_IsBool, [](C c) { c.node->twice = c.on(); }, true},
     {"tell", cJSON_IsBool, [](C c) { cluster_zone_notify(*c.node, 1); }, true},
     {"key_status", is_count, [](C c) { c.node->key_status = uint8_t(c.number()); }, true},

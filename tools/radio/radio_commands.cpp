@@ -201,7 +201,7 @@ void do_fault(StandInRadio& radio, const WORDS& args, std::ostream&) {
         command_mistake(
             "a fault is an object of lose, spoil, nak, stall, key_status, drop, drop_answers, "
             "lose_child, keep_times, step_ms, own_code, again, answers_at_most (numbers), reset, freeze, "
-            "forget, new_chip, silent, twice, counts_anew, unbound, refuses_rest, answers_apart, moves, full, "
+            "forget, new_chip, silent, away, twice, counts_anew, unbound, refuses_rest, answers_apart, moves, full, "
             "insists (true or false), refuse, device");
 }
 

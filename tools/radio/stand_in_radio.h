@@ -103,6 +103,7 @@ public:
     //   {"nak":N}               the bootloader refuses the next N blocks
     //   {"stall":BLOCK}         it leaves this block of the next transfer unanswered
     //   {"device":D,"silent":true}     D takes frames and sends none
+    //   {"device":D,"away":true}       it is out of reach, and works on
     //   {"device":D,"twice":true}      each of its frames arrives twice
     //   {"device":D,"key_status":51}   how its key exchange ends
     //   {"device":D,"drop":N}          it misses the next N frames of the maker's cluster

@@ -1,9 +1,13 @@
 #include "subdev/services/subdev_dp_adapter.h"
 
+#include <algorithm>
+#include <array>
+
 #include "runtime/tal_log.h"
 #include "subdev/heartbeat/subdev_hb.h"
 #include "subdev/subdev_base.h"
 #include "subdev/subdev_core.h"
+#include "svc_gw_base/protocol_mgr.h"
 
 namespace {
 
@@ -39,12 +43,22 @@ bool is_bind(std::string_view id) {
     return dev && dev->bind;
 }
 
+// Relays are none: most of them switch lamps, and some a gate.
+bool is_appliance(std::string_view id) {
+    constexpr uint32_t SMART_PLUG = 0x003, OUTLET = 0x004, SIREN = 0x00F, LIGHT_LINK_PLUG = 0x105;
+    const DEV_IF_PTR dev = record_of(id);
+    if (!dev || dev->tp != DEV_TYPE_ZIGBEE) return false;
+    const uint32_t kind_and_category = dev->uddd >> 8 & 0xFFF;
+    return std::ranges::count(std::array{SMART_PLUG, OUTLET, SIREN, LIGHT_LINK_PLUG},
+                              kind_and_category) != 0;
+}
+
 }  // namespace
 
 int subdev_dp_adapter_init() {
     (void)gw_cntl_set_subdev_adapter_cb(subdev_dp_adapter_get_dev_cntl);  // can't fail
     const auto& reg_ops = subdev_base_get_sf_cbs().reg_subdev_ops;
-    if (reg_ops) return reg_ops({traverse, is_online, retry_interval_ms, is_bind});
+    if (reg_ops) return reg_ops({traverse, is_online, retry_interval_ms, is_bind, is_appliance});
     PR_WARN("gw_subdev_register_cb is NULL ");
     return 0;
 }

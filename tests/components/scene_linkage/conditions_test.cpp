@@ -174,7 +174,7 @@ TEST_F(RuleConditions, ADoubledReportRunsEachRuleOnceTheNewestFirst) {
 
 TEST_F(RuleConditions, WhatADeviceHasMissedComesWithTheNextReportThatFindsThemTrue) {
     ASSERT_EQ(sf_reg_subdev_ops({[](auto&) {}, [](auto) { return true; }, [](auto) { return 1000; },
-                                 [](auto) { return true; }}),
+                                 [](auto) { return true; }, [](auto) { return false; }}),
               0);
     const auto measure = [](int degrees) {
         pass(2000, 1000);

@@ -347,6 +347,58 @@ TEST_F(DpReliable, LeavesADeviceAloneThatWasJustPoweredOn) {
     EXPECT_TRUE(dp_reliable_is_taken(*lamp_->find(1)));
 }
 
+// Half an hour later a lamp is switched on at the wall; of what a rule wanted of it, an "on" may
+// still be made good.
+TEST_F(DpReliable, GettingPowerEndsWhatALampHasMissedButNotAnOn) {
+    for (const bool on : {false, true}) {
+        report(!on);
+        command(on ? R"("dps":{"1":true})" : R"("dps":{"1":false})");
+        watch(40'000);
+        dp_reliable_restarted(LAMP);
+        EXPECT_EQ(lamp_->find(1)->given_up, on);
+        report(!on);
+        EXPECT_THAT(watch(40'000), IsEmpty());
+    }
+}
+
+// A heater would stay on for good.
+TEST_F(DpReliable, AnApplianceGoesOffAsSoonAsItIsHeardAgain) {
+    const auto heard = [&](int ms) { return dp_reliable_heard(LAMP), watch(ms); };
+    world().appliances = true;
+    report(true);
+    command(R"("dps":{"1":false})");
+    EXPECT_THAT(watch(5000), ElementsAre(1000, 2000));
+    dp_reliable_restarted(LAMP);  // after a blackout
+    EXPECT_THAT(watch(40'000), ElementsAre(7200, 17'400, 27'600));
+    EXPECT_THAT(heard(40'000), ElementsAre(200, 1200, 11'400, 21'600, 31'800));
+    EXPECT_THAT(heard(1000), IsEmpty()) << "it seems unable to";
+    hand_now_ms += 3'600'000;
+    EXPECT_THAT(heard(200), ElementsAre(200));
+    report(false);
+    EXPECT_THAT(watch(1000), IsEmpty());
+    report(true);  // by hand
+    EXPECT_THAT(heard(40'000), IsEmpty());
+
+    const std::function<void()> switches[] = {
+        [&] { report(false), report(true); },
+        [&] { command(R"("ctype":2,"mbid":"12","dps":{"1":true})"); },
+        [&] { command(R"("dps":{"1":true})"), report(true); },
+    };
+    for (const auto& switch_it : switches) {
+        world().online = false;
+        command(R"("dps":{"1":false})");
+        watch(1000);
+        world().online = true;
+        switch_it();
+        EXPECT_THAT(heard(40'000), IsEmpty()) << "it has been switched since";
+    }
+
+    report(false);
+    command(R"("dps":{"1":true})");
+    watch(60'000);
+    EXPECT_THAT(heard(40'000), IsEmpty()) << "nothing goes on late";
+}
+
 TEST_F(DpReliable, WakesOnlyForACommand) {
     const int others = tal_sw_timer_get_num();
     command(R"("dps":{"1":true})");

@@ -108,10 +108,12 @@ std::function<void(const T&)> keep_in(std::vector<T> WORLD_S::*list) {
 void world_start(const std::string& gateway_schema) {
     rori_dp_codec_init();
     gw_cntl_set_subdev_adapter_cb(find_device);
-    sf_reg_subdev_ops({.traverse = traverse,
-                       .is_online = [](std::string_view) -> bool { return world().online; },
-                       .retry_interval_ms = [](std::string_view) { return 1000; },
-                       .is_bind = [](std::string_view) -> bool { return world().bound; }});
+    sf_reg_subdev_ops(
+        {.traverse = traverse,
+         .is_online = [](std::string_view) -> bool { return world().online; },
+         .retry_interval_ms = [](std::string_view) { return 1000; },
+         .is_bind = [](std::string_view) -> bool { return world().bound; },
+         .is_appliance = [](std::string_view) -> bool { return world().appliances; }});
     gw_cntl_update([&](GW_CNTL_S& gw) {
         gw.is_init = true;
         gw.gw_if.id = GATEWAY;
