@@ -152,12 +152,10 @@ int rori_zigbee_ncp_ver_get(std::string& version) {
 }
 
 int rori_zigbee_svc_start() {
-    if (started.exchange(true)) {
+    if (started.exchange(true))
         PR_WARN("zigbee service had beed started");
-        return OPRT_OK;
-    }
-    PR_NOTICE("rori_zigbee_svc_start");
-    zigbee_reset_resume();
+    else
+        PR_NOTICE("rori_zigbee_svc_start");
     return OPRT_OK;
 }
 

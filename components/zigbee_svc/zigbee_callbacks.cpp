@@ -175,6 +175,7 @@ void dev_online_stat(std::string_view id, bool online) {
 
 constexpr int REASON_REPLACEMENT = 12;
 constexpr uint32_t DELETE_PAUSE_MS = 1;
+constexpr uint32_t LAST_WORDS_MS = 1000;      // until the radio has sent them
 constexpr int DELETES_AT_ONCE = 50;           // the host's socket holds some 90 messages at least
 constexpr char OWING_KEY[] = "z3-rst-owing";  // there while the devices are to be sent away
 
@@ -360,10 +361,8 @@ void zigbee_reset_resume() {
         LOG_CALL(wd_common_delete(OWING_KEY));
         return;
     }
-    const auto go_on = [] {
-        if (wait_for_host()) delete_all_devices();  // else the next start does it
-    };
-    LOG_CALL(tal_thread_start({8192, 3, "zb_reset"}, go_on));
+    delete_all_devices();
+    tal_system_sleep(LAST_WORDS_MS);
 }
 
 void zigbee_callbacks_subscribe() {

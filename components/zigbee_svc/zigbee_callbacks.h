@@ -10,8 +10,8 @@
 ZIGBEE_CBS_S zigbee_cbs();
 
 // A reset to the factory state is heard from its first moment, so before the device OS starts.
-// One that a power cut has ended goes on once that has started: the devices are still sent away.
 void zigbee_reset_subscribe();
+// A power cut has ended one: the devices are still sent away, before another network is formed.
 void zigbee_reset_resume();
 
 // The gateway's events, and the radio's address for a replacement. Once.

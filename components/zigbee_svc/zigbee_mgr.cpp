@@ -159,6 +159,7 @@ int start_device_layer() {
 }
 
 int __zigbee_srv_intf_start() {
+    zigbee_reset_resume();
     const STEP_S steps[] = {
         {"rori_z3_network_init err:", rori_z3_network_init},
         {"rori_encrypt_init err:", rori_encrypt_init},

@@ -229,8 +229,9 @@ TEST_F(ZigbeeSvc, DevicesAreSentAwayAlsoAfterAPowerCutInTheReset) {
     reset_tell(GW_RESET_LOCAL_FACTORY);
     take_notes();
     zigbee_reset_resume();
-    EXPECT_TRUE(eventually([] { return std::ranges::count(World()->notes, "send 6") == 2; }));
-    EXPECT_THAT(take_notes(), ElementsAre("send 6", "files", "send 17", "send 6"));
+    EXPECT_THAT(take_notes(), ElementsAre("files", "send 17", "send 6"));
+    zigbee_reset_resume();
+    EXPECT_THAT(take_notes(), IsEmpty());
 }
 
 TEST_F(ZigbeeSvc, AResetKeepsInStepWithASlowHost) {
