@@ -263,6 +263,8 @@ int __gw_evt_cb_reset_all_dev(const uint32_t& type) {
 
 int __gw_evt_cb_active_stat(const uint32_t& status) {
     PR_DEBUG("gw status changed to %u ", status);
+    // The next home's, or a site's, devices are to stay. Mostly there is no mark.
+    if (status == GW_STATUS_ACTIVATED) (void)wd_common_delete(OWING_KEY);
     if (status == GW_STATUS_ACTIVATED || status == GW_STATUS_RUNNING) rori_z3_gw_info_post_start();
     if (status == GW_STATUS_ACTIVATED && !gw_mgr_get_engr_mode())
         LOG_CALL(rori_iot_ext_engr_dev_flag_create(false));

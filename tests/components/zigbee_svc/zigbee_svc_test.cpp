@@ -226,6 +226,11 @@ TEST_F(ZigbeeSvc, DevicesAreSentAwayAlsoAfterAPowerCutInTheReset) {
         reset_tell(type);
         zigbee_reset_resume();
     }
+    zigbee_callbacks_subscribe();
+    reset_tell(GW_RESET_LOCAL_FACTORY);
+    gw_event_publish(GW_EVT_ACTIVE_STAT, GW_STATUS_ACTIVATED);
+    std::string mark;
+    EXPECT_NE(wd_common_read("z3-rst-owing", mark), 0) << "a later start would send others away";
     reset_tell(GW_RESET_LOCAL_FACTORY);
     take_notes();
     zigbee_reset_resume();
