@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/zigbee/device_table.h"
 #include "platform/zigbee/events.h"
 #include "platform/zigbee/zdo.h"
 #include "runtime/plat_clock.h"
@@ -132,6 +133,7 @@ void unsettled_cut_off(const EUI64& eui64) {
 }
 
 void unsettled_left_over(const EUI64& eui64) {
+    if (!zb_device_by_eui64(eui64)) return;  // these are its last words: it was told to leave
     if (unsettled_is_removed(eui64) || unsettled_is_cut_off(eui64)) return;  // it speaks often
     unsettled_joins(eui64);
     unsettled_cut_off(eui64);
