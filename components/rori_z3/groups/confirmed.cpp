@@ -168,9 +168,9 @@ bool is_in_scene(const TARGET_S& t) {
 }
 
 // It holds how far a curtain had come, and gets where it was sent. The device may be told
-// something else, or the scene may be run, before that is reached.
-void correct_scene(const TARGET_S& t, uint8_t endpoint, const Z3_SCENE_DEV_S& booked) {
-    if (booked.commands.empty()) return;
+// something else, or the scene may be run, before that is reached. True: it had that already.
+bool correct_scene(const TARGET_S& t, uint8_t endpoint, const Z3_SCENE_DEV_S& booked) {
+    if (booked.commands.empty()) return false;
     const auto request = [&](uint8_t cmd_id) {
         return Z3_GRP_SCE_REQUEST_S{t.dev_id, Z3_CLUSTER_SCENES, cmd_id, t.group, t.scene};
     };
@@ -179,22 +179,26 @@ void correct_scene(const TARGET_S& t, uint8_t endpoint, const Z3_SCENE_DEV_S& bo
     int ret = rori_z3_grp_sce_confirm(view, BRIEF_ANSWER_MS, [&] {
         return __gw_adapter_sce_send(t.dev_id, SCENES_VIEW, t.group, t.scene, 0, {}, {}, endpoint);
     });
-    if (ret != 0) return;
+    if (ret != 0) return false;
 
     ByteReader in(*view.rest);
     const uint16_t transition = in.le16();
     const std::string_view name = in.text(in.u8());
     const auto stored = in.rest();
     std::vector<uint8_t> fields(stored.begin(), stored.end());
-    if (!in.ok() || !rori_z3_scene_fields_put(fields, booked.commands, endpoint)) return;
+    if (!in.ok()) return false;
+    const bool has_place_for_all = rori_z3_scene_fields_put(fields, booked.commands, endpoint);
+    if (std::ranges::equal(fields, stored)) return has_place_for_all;
     ret = rori_z3_grp_sce_confirm(request(SCENES_ADD), ANSWER_MS, [&] {
         return __gw_adapter_sce_send(t.dev_id, SCENES_ADD, t.group, t.scene, transition, name,
                                      fields, endpoint);
     });
     PR_DEBUG("gid %d sid %d ep %d gets the chosen values: %d", t.group, t.scene, endpoint, ret);
+    return false;
 }
 
-// For a device that rounds a value, or lets nobody correct its scene.
+// For a device that takes no correction. Where one has worked the scene stays as it is, for by
+// now somebody may have switched the device by hand.
 void store_again_when_there(const TARGET_S& t, const Z3_SCENE_DEV_S& booked, const Z3_WAY_S& way) {
     constexpr uint32_t LOOK_S = 1;
     const auto look = [=] {
@@ -203,7 +207,9 @@ void store_again_when_there(const TARGET_S& t, const Z3_SCENE_DEV_S& booked, con
         const DEV_IF_PTR dev = rori_z3_dev_find(t.dev_id);
         if (arrival == Z3_ARRIVAL_E::over || !dev || !is_in_scene(t)) return;
         const Turn turn;
-        (void)store_scenes(*dev, t, booked);  // logged
+        for (const uint8_t endpoint : booked.endpoints)
+            if (!correct_scene(t, endpoint, booked))
+                (void)store_scene(*dev, t, endpoint, booked);  // logged
     };
     LOG_CALL(group_scene_cmd_queue(look, LOOK_S));
 }
@@ -221,7 +227,7 @@ int store_booked(const TARGET_S& t) {
     for (const uint8_t endpoint : booked->endpoints) {
         if (rori_z3_sce_add_command(dev->uddd, endpoint, *booked) != SCENES_STORE) continue;
         stores_what_it_shows = true;
-        correct_scene(t, endpoint, *booked);
+        (void)correct_scene(t, endpoint, *booked);
     }
     if (stores_what_it_shows) store_again_when_there(t, *booked, way);
     return 0;

@@ -20,7 +20,7 @@ constexpr struct {
                {Z3_CLUSTER_COVERING, 0x05, IN_PAYLOAD}};
 
 std::optional<uint8_t> value_of(const TY_APS_FRAME_S& frame) {
-    if (frame.cmdType != Z3_CMD_CLUSTER || frame.mfrCode != 0) return std::nullopt;
+    if (frame.mfrCode != 0) return std::nullopt;
     const auto* row = std::ranges::find_if(SETTERS, [&](const auto& setter) {
         return setter.cluster == frame.clusterId && setter.command == frame.cmdId;
     });
@@ -45,12 +45,14 @@ uint8_t* find_value(std::span<uint8_t> fields, uint16_t cluster) {
 
 bool rori_z3_scene_fields_put(std::span<uint8_t> fields, std::span<const TY_APS_FRAME_S> commands,
                               uint8_t endpoint) {
-    const std::vector<uint8_t> before(fields.begin(), fields.end());
+    bool any = false, all = true;
     for (const TY_APS_FRAME_S& command : commands) {
+        if (command.cmdType != Z3_CMD_CLUSTER) continue;  // it only asks
         if (command.dstEp != endpoint && command.dstEp != Z3_ENDPOINT_ALL) continue;
         const std::optional<uint8_t> value = value_of(command);
         uint8_t* field = value ? find_value(fields, command.clusterId) : nullptr;
         if (field) *field = *value;
+        (field ? any : all) = field != nullptr;
     }
-    return !std::ranges::equal(before, fields);
+    return any && all;
 }

@@ -377,6 +377,7 @@ TEST_F(Scenes, AreStoredOnceMoreWhenASlowDeviceIsThere) {
 }
 
 TEST_F(Scenes, HoldWhereACurtainWasSentAndNotHowFarItHadCome) {
+    ASSERT_EQ(group_scene_serve_init(dir_.path()), 0);
     const char* schema = R"([{"id":2,"mode":"rw","trigger":"direct",
                               "property":{"type":"value","min":0,"max":100,"scale":0,"step":1}}])";
     const std::string store = "0005:04 ep1 E90303", view = "0005:01 ep1 E90303",
@@ -385,28 +386,45 @@ TEST_F(Scenes, HoldWhereACurtainWasSentAndNotHowFarItHadCome) {
         const char* what;
         std::string held;  // behind the ids: transition, name, sets
         TEXTS out;
+        int stores_later;  // when a hand has stopped the curtain
     } cases[] = {
         {"half way",
          "0500 0141 06000101 02010119",
-         {store, view, add_scene + "050001410600010102010164"}},
-        {"no position", "0000 00 06000101", {store, view}},
-        {"a set that is cut off", "0000 00 020105", {store, view}},
+         {store, view, add_scene + "050001410600010102010164"},
+         0},
+        {"no position", "0000 00 06000101", {store, view}, 1},
+        {"a set that is cut off", "0000 00 020105", {store, view}, 1},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         add(DEV, 0x704 | UDDD_STD_DP, 0, schema);
         ASSERT_EQ(command({number(2, 100)}, DTT_SCT_SCENE), 0);
-        const OBJ_DP_S on_its_way = number(2, 25);
-        EXPECT_EQ(rori_z3_dev_report_obj_dp(DEV, {&on_its_way, 1}, NONE_QUERY_TYPE), 0);
+        const auto tells = [](int32_t value) {
+            const OBJ_DP_S position = number(2, value);
+            EXPECT_EQ(rori_z3_dev_report_obj_dp(DEV, {&position, 1}, NONE_QUERY_TYPE), 0);
+        };
+        tells(25);
+        std::string held = c.held;
         world_.on_frame = [&](const TY_APS_FRAME_S& frame) {
+            if (frame.cmdId == SCENES_ADD) held = uni_hex_to_ascs(std::span(frame.data).subspan(3));
             if (frame.cmdId == SCENES_VIEW)
-                device_says(DEV, SCENES, SCENES_VIEW, "00E90303" + c.held);
+                device_says(DEV, SCENES, SCENES_VIEW, "00E90303" + held);
             else
                 answer(frame);
         };
         out();
         EXPECT_EQ(gw_adapter_sce_add(DEV, "1001", "3"), 0);
         EXPECT_EQ(out(), c.out);
+
+        group_scene_query_list_reset(DEV, 4);
+        ASSERT_EQ(scene_add_store("1001", "3", DEV), 0);
+        clock_pass(100);
+        tells(40);
+        for (int second = 0; second < 20; ++second) {
+            clock_pass(1000);
+            wait_behind([](auto work) { return group_scene_cmd_queue(work); });
+        }
+        EXPECT_EQ(std::ranges::count(out(), store), c.stores_later);
     }
 }
 
