@@ -107,8 +107,9 @@ void do_save(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
     WORDS ids;
     for (size_t at = 2; at < args.size(); at += 3) {
         const TYPED_DP_S dp = command_dp(home, cloud.dir(), args[at], args[at + 1], args[at + 2]);
-        ids.push_back(command_device(home, args[at]));
-        values.push_back({ids.back(), dp.id, dp.value});
+        const std::string id = command_device(home, args[at]);
+        if (!std::ranges::count(ids, id)) ids.push_back(id);  // it answers once
+        values.push_back({id, dp.id, dp.value});
     }
     command_needs_cloud(cloud);
     std::string line;
