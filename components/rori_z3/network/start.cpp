@@ -206,12 +206,14 @@ void announce_network(const TAL_ZG_NWK_INFO_S& net) {
     state().settle_timer.start(SETTLE_MS);
 }
 
-// A radio from another home brings that one's network, and our devices don't hear it.
+// A radio from another home brings that one's network, and our devices don't hear it. A network
+// may change its PAN id by itself, and a busy radio doesn't tell the key.
 bool has_anothers_network() {
     const TAL_ZG_NWK_INFO_S now = rori_z3_get_globals().net;
     TAL_ZG_NWK_DATA_S ours;
     return now.netStatus == NETWORK_UP && host_network_file_read(ours) == 0 &&
-           now.nwk_key != ours.network_key && now.panId != ours.pan_id &&
+           now.nwk_key != ours.network_key &&
+           now.extendedPanId != zb_eui64_text(ours.extended_pan_id) &&
            stored_devices().maybe_zigbee && !fault_replace_last_stat_set() &&
            !network_is_somebody_elses();
 }

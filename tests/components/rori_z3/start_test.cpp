@@ -203,18 +203,21 @@ TEST_F(LayerStart, TheRecordFollowsANetworkThatIsUp) {
 TEST_F(LayerStart, ARadioFromAnotherHomeGetsThisOnesNetwork) {
     connect();
     host_paths_set({dir_.path(), dir_.path(), dir_.path(), dir_.path()});
-    TAL_ZG_NWK_DATA_S ours = {.pan_id = NETWORK.panId, .network_key = {7}};
+    TAL_ZG_NWK_INFO_S radios = NETWORK;
+    radios.extendedPanId = zb_eui64_text({5});
+    TAL_ZG_NWK_DATA_S ours = {.pan_id = 1, .extended_pan_id = {5}, .network_key = {7}};
     const auto host_tells = [&] {
         EXPECT_EQ(rori_gw_host_nwk_info_save_cb(ours), 0);
         sent();
-        host(FROM_HOST_E::network_info, NETWORK);
+        host(FROM_HOST_E::network_info, radios);
         pass_s(2);
         return sent();
     };
     EXPECT_THAT(host_tells(), IsEmpty()) << "there is no device yet";
     add(LAMP_ID, LAMP_UDDD);
-    EXPECT_THAT(host_tells(), IsEmpty()) << "the same network has got another key";
-    ours.pan_id = 1;
+    EXPECT_THAT(host_tells(), IsEmpty())
+        << "the same network has another PAN id, and its key is unread";
+    ours.extended_pan_id = {1};
     EXPECT_THAT(host_tells(), ElementsAre("14:0"));
     EXPECT_THAT(host_tells(), IsEmpty()) << "the radio refuses";
 }
