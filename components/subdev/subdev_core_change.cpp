@@ -140,6 +140,18 @@ void remove(SUBDEV_REGISTRY_S& st, const SUBDEV_NODE_PTR& node) {
     if (!node->core.leaving && subdev_sto_if_delete(node->id) == 0) release_schema(st, *node);
 }
 
+// A failure leaves the known device as it is.
+int store_over(const DEV_IF_S& dev) {
+    if (!subdev_registry_is_ready()) return 0;  // refused later
+    const std::lock_guard change(subdev_registry().change_mtx);
+    const SUBDEV_NODE_PTR old = subdev_core_find_node(dev.id);
+    if (!old) return 0;
+    int ret = write_record(*new_record(dev, false));
+    if (ret == 0) ret = rcd_db_save_all();
+    if (ret != 0) (void)write_record(*old->core.dev_if);
+    return ret;
+}
+
 enum class CREATE_E { fresh, renew, load };
 
 int create(const DEV_IF_S& dev, CNTL_PTR cntl, const SUBDEV_PREPARE_CB& prepare, CREATE_E how) {
@@ -224,6 +236,8 @@ int subdev_core_create_node(const DEV_IF_S& dev, const SUBDEV_PREPARE_CB& prepar
 }
 
 int subdev_core_renew_node(const DEV_IF_S& dev, const SUBDEV_PREPARE_CB& prepare) {
+    // Nobody forgets a device that the disk then doesn't take.
+    if (const int ret = store_over(dev); ret != 0) return ret;
     PR_DEBUG("del node %s", dev.id.c_str());
     subdev_event_publish(SUBDEV_EVT_UNBIND, dev.id);
     return create(dev, nullptr, prepare, CREATE_E::renew);

@@ -179,7 +179,7 @@ void note_failure(SUBDEV_NODE_S& node, const cJSON* answer, int result, bool is_
 enum class TRY_E {
     bound,
     again,  // worth another pass
-    later,  // the cloud has not answered, and so refused nobody
+    later,  // refused by nobody: the cloud doesn't answer, or the disk is full
     over,
 };
 
@@ -210,6 +210,10 @@ TRY_E take_result(const SUBDEV_NODE_PTR& node, const DEV_IF_S& dev, int ret,
     }
     ret = take_answer(node, answer.get());
     if (ret == 0) return TRY_E::bound;
+    if (ret == OPRT_RCD_WRITE_FAILED) {
+        subdev_hb_ol_set_rept_stat(*node, SUBDEV_REPT_CHANGED);
+        return TRY_E::later;
+    }
     note_failure(*node, answer.get(), ret, true);
     return TRY_E::over;
 }
@@ -227,6 +231,7 @@ TRY_E try_rebind(const REBIND_PTR& rebind) {
     if (ret == OPRT_COM_ERROR) return TRY_E::later;
     const bool is_gone = rebind->node->is_gone();  // deleted, or paired as another product
     const int renewed = is_gone ? OPRT_NOT_FOUND : renew(rebind->dev);
+    if (renewed == OPRT_RCD_WRITE_FAILED) return TRY_E::later;  // it works on as it was
     forget_rebind(rebind);
     const SUBDEV_NODE_PTR node = renewed == 0 ? subdev_core_find_node(rebind->dev.id) : nullptr;
     return node ? take_result(node, rebind->dev, ret, answer) : TRY_E::over;

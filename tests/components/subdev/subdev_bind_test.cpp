@@ -184,6 +184,23 @@ TEST_F(Subdev, AKnownDeviceWorksOnUntilTheCloudHasAnswered) {
     EXPECT_EQ(dp_count("d1"), 2U);
 }
 
+TEST_F(Subdev, AKnownDeviceIsNotLostWhenTheDiskRefusesItsNewRecord) {
+    cloud_answer(API_BIND, {bind_answer("s1", TWO_DPS)});
+    go_online();
+    int failures = 0;
+    for (bool has_failed = true; has_failed; ++failures) {
+        const std::string id = "d" + std::to_string(failures);
+        add_device(id);
+        ASSERT_EQ(ask_bind(id, "lamp"), 0);
+        store_fault_set(failures + 1, STORE_FAULT_E::fail);
+        pass(20'000, 1000);
+        EXPECT_EQ(dp_count(id), 2U) << failures;
+        has_failed = store_fault_count() > failures;
+        store_fault_set(0, STORE_FAULT_E::fail);
+    }
+    EXPECT_GT(failures, 3);
+}
+
 TEST_F(Subdev, ALateAnswerIsDropped) {
     go_online();
     for (const ANSWER_S& late :
