@@ -18,6 +18,7 @@
 #include "runtime/plat_clock.h"
 #include "runtime/uni_text.h"
 #include "smart_frame/dp_command.h"
+#include "smart_frame/dp_reliable.h"
 #include "subdev/subdev_base.h"
 #include "svc_rori_cloud/mqc_app.h"
 
@@ -267,6 +268,13 @@ const char* device_of(const cJSON* cmd) {
     return nullptr;
 }
 
+void note_off(const std::string& group_id, const char* dev_id, uint8_t dpid) {
+    const auto group = grp_sce_group_parse(group_id, dev_id);
+    if (!group) return;
+    for (const GRP_SCE_MEMBER_S& member : group_scene_sto_members(*group, 0))
+        dp_reliable_group_off(member.dev_id, dpid);
+}
+
 void on_group_dp(uint8_t dpid, const cJSON* cmd) {
     const char* dev_id = device_of(cmd);
     if (!dev_id) return;
@@ -279,6 +287,9 @@ void on_group_dp(uint8_t dpid, const cJSON* cmd) {
         PR_ERR("group_scene_cmd_exce error:%d.", ret);
         return;
     }
+    const cJSON* dps = cJSON_GetObjectItem(cmd, "dps");
+    if (cJSON_IsFalse(cJSON_GetObjectItem(dps, std::to_string(dpid).c_str())))
+        note_off(group_id, dev_id, dpid);
     if (const DP_SYNC_CB dp_sync = copy_of(&STATE_S::dp_sync))
         LOG_CALL(dp_sync(group_id, 0, dev_id, dpid, cmd));
 }

@@ -100,9 +100,14 @@ bool wants(const DP_CNTL_S& dp, bool on) {
     return dp.dp_desc.prop_tp == PROP_BOOL && bool(dp.set_prop.prop_bool.value) == on;
 }
 
+// A value that has never been told can't be missed: the device may have no such state.
+bool is_missed(const DP_CNTL_S& dp) {
+    return dp.given_up && dp.pv_stat != PV_NONE;
+}
+
 // A heater that was out of reach when it was to go off would stay on for good.
 bool is_missed_off(const DP_CNTL_S& dp) {
-    return dp.given_up && wants(dp, false);
+    return is_missed(dp) && wants(dp, false);
 }
 
 void note_owed(DEV_CNTL_S& dev, bool is_appliance) {
@@ -156,9 +161,8 @@ bool ask_last(DEV_CNTL_S& dev, const cJSON* json, LAST_QUESTION question, int64_
     return question(*dp, dp_value_equal(dp->set_prop, value), since_ms);
 }
 
-// A value that has never been told can't be missed: the device may have no such state.
 bool was_given_up(DP_CNTL_S& dp, bool is_same, int64_t) {
-    return is_same && dp.given_up && dp.pv_stat != PV_NONE;
+    return is_same && is_missed(dp);
 }
 
 bool was_overruled(DP_CNTL_S& dp, bool is_same, int64_t since_ms) {
@@ -214,8 +218,12 @@ void dp_reliable_supersede(DEV_CNTL_S& dev, const DP_SET& dpids) {
         const std::lock_guard lock(state().mtx);
         ++state().orders[dev.id];
     }
+    // "All on" is a newer wish for each gang.
+    const bool may_concern_all = std::ranges::any_of(dev.dps, [&](const DP_CNTL_S& dp) {
+        return dpids[dp.dp_desc.id] && dp.dp_desc.type == T_OBJ && dp.pv_stat == PV_NONE;
+    });
     for (DP_CNTL_S& dp : dev.dps) {
-        if (dpids[dp.dp_desc.id]) dp.given_up = false;
+        if (may_concern_all || dpids[dp.dp_desc.id]) dp.given_up = false;
         if (dp.reliable && (dpids[dp.dp_desc.id] || dp.pv_stat == PV_NONE)) end(dp, true);
     }
 }
@@ -247,12 +255,25 @@ void dp_reliable_heard(std::string_view dev_id) {
     const int64_t now_ms = plat_now_ms();
     const std::lock_guard lock(dev->mtx);
     for (DP_CNTL_S& dp : dev->dps) {
-        if (!is_missed_off(dp) || now_ms - dp.send_ms <= (now_ms - dp.set_ms) / 4) continue;
+        const int64_t pause_ms = std::max(SLOW_MS, (now_ms - dp.set_ms) / 4);
+        if (!is_missed_off(dp) || now_ms - dp.send_ms < pause_ms) continue;
         dp.given_up = false;
         dp.reliable = dev->reliable_pending = true;
         dp.send_ms = now_ms - SLOW_MS;  // due at the next check
         check_later();
     }
+}
+
+void dp_reliable_group_off(std::string_view dev_id, uint8_t dpid) {
+    const auto dev = get_dev_cntl(dev_id);
+    const auto ops = sf_get_subdev_ops();
+    DP_CNTL_S* dp = dev ? dev->find(dpid) : nullptr;
+    if (!dp || dp->dp_desc.prop_tp != PROP_BOOL || !ops || !ops->is_appliance(dev_id)) return;
+    const int64_t now_ms = plat_now_ms();
+    const std::lock_guard lock(dev->mtx);
+    dp_reliable_mark(*dev, *dp, {.dpid = dpid, .type = PROP_BOOL}, false, now_ms);
+    dp->send_ms = now_ms;
+    dp->given_up = dev->is_owed = true;
 }
 
 // The check may come seconds later, when somebody has switched the device by hand

@@ -45,6 +45,10 @@ void dp_reliable_restarted(std::string_view dev_id);
 // The device has sent something, whatever it is. Call from any thread.
 void dp_reliable_heard(std::string_view dev_id);
 
+// The device's group was told "off" for this DP, which nobody repeats. Belongs on
+// "wq_subdev_cmd". A plug or a siren has missed it unless it reports the value.
+void dp_reliable_group_off(std::string_view dev_id, uint8_t dpid);
+
 // Notes a value that the device reports, and whether it has taken the command.
 // Both are called with the device's mutex held.
 void dp_reliable_report(DP_CNTL_S& dp, const OBJ_DP_S& value, int64_t now_ms);

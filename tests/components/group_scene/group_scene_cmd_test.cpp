@@ -5,6 +5,7 @@
 #include "runtime/uni_text.h"
 #include "smart_frame/dp_command.h"
 #include "smart_frame/dp_model.h"
+#include "smart_frame/dp_sync.h"
 #include "test_clock.h"
 
 using testing::ElementsAre;
@@ -124,6 +125,19 @@ TEST_F(GroupScene, ANewerWishEndsWhatTheEngineStillRepeatsToTheMembers) {
     EXPECT_EQ(repeated([] { deliver_dp(DTT_SCT_MNC, 1, R"({"cid":"z1","mbid":"5"})"); }),
               "z12 z13 z22 z23 z31 z32 z33");
     EXPECT_EQ(repeated([] { group_scene_exec_local_scene("5", "1"); }), "z11 z12 z13 z31 z32 z33");
+}
+
+TEST_F(GroupScene, AnApplianceIsOwedTheOffOfItsGroup) {
+    const auto yes = [](auto) { return true; };
+    ASSERT_EQ(sf_reg_subdev_ops({[](auto&) {}, yes, yes, yes, [](auto id) { return id != "z1"; }}),
+              0);
+    fill_table("5/0:z1,z2");
+    for (const bool on : {true, false}) {
+        const std::string dps = on ? R"({"1":true})" : R"({"1":false})";
+        deliver_dp(DTT_SCT_MNC, 1, R"({"cid":"z1","mbid":"5","dps":)" + dps + '}');
+        EXPECT_EQ(get_dev_cntl("z2")->is_owed, !on);
+        EXPECT_FALSE(get_dev_cntl("z1")->is_owed || get_dev_cntl("z3")->is_owed);
+    }
 }
 
 TEST_F(GroupScene, TheInstallerGetsItsAnswersByTheLanOrItsCallbacks) {

@@ -383,6 +383,7 @@ TEST_F(DpReliable, AnApplianceGoesOffAsSoonAsItIsHeardAgain) {
         [&] { report(false), report(true); },
         [&] { command(R"("ctype":2,"mbid":"12","dps":{"1":true})"); },
         [&] { command(R"("dps":{"1":true})"), report(true); },
+        [&] { command(R"("dps":{"4":"high"})"), watch(5000); },  // perhaps "all on"
     };
     for (const auto& switch_it : switches) {
         world().online = false;
@@ -392,6 +393,10 @@ TEST_F(DpReliable, AnApplianceGoesOffAsSoonAsItIsHeardAgain) {
         switch_it();
         EXPECT_THAT(heard(40'000), IsEmpty()) << "it has been switched since";
     }
+
+    dp_reliable_group_off(LAMP, 1);
+    EXPECT_THAT(heard(15'000), IsEmpty()) << "it may still answer";
+    EXPECT_THAT(heard(200), ElementsAre(200));
 
     report(false);
     command(R"("dps":{"1":true})");
