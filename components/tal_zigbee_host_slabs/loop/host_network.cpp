@@ -171,10 +171,12 @@ int restore(uint8_t kind) {
     return ret;
 }
 
+// After a power cut between the two rounds the first one's network is the home's. So its frame
+// counter, too, must be one that no device has seen.
 void restore_for_recovery() {
     const bool first = st.recovery == RECOVERY_E::first_leave;
     if (!first) st.recovery = RECOVERY_E::none;  // the "up" that comes now is the last one
-    const int ret = restore(first ? RESTORE_AS_STORED : RESTORE_RAISED);
+    const int ret = restore(first ? RESTORE_RAISED_A_LITTLE : RESTORE_RAISED);
     if (first) st.recovery = ret == 0 ? RECOVERY_E::between : RECOVERY_E::none;
     st.ask_radio_ms = plat_now_ms() + RETRY_MS;
 }
@@ -234,7 +236,7 @@ TAL_ZG_NWK_INFO_S host_network_info() {
     TAL_ZG_NWK_INFO_S info{.nodeId = 0xFFFE};
     (void)tal_zigbee_host_get_network_info(0, info);  // what it can't read stays
     // One that is up may be about to go: that before a new one is formed, and that between
-    // the two rounds of a recovery, with a counter that no device takes.
+    // the two rounds of a recovery.
     const bool is_passing = host_network_is_changing() && st.status == HOST_NETWORK_UP;
     info.netStatus = is_passing ? HOST_NETWORK_REQUESTED : st.status;
     return info;

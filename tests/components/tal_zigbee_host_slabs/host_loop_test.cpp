@@ -895,7 +895,8 @@ TEST_F(HostLoop, RecoveryRestoresTwiceAndHoldsCommandsBack) {
         EXPECT_FALSE(commands_pass());
         stack(status);
     }
-    EXPECT_THAT(calls(), ElementsAre("leave true", "restore 2", "leave true", "restore 0"));
+    EXPECT_THAT(calls(), ElementsAre("leave true", "restore 1", "leave true", "restore 0"))
+        << "the power may fail in between";
     EXPECT_TRUE(commands_pass());
     stack(ZB_NETWORK_UP);
     EXPECT_THAT(calls(), Contains(testing::HasSubstr("delete"))) << "now that it is heard";
@@ -913,8 +914,8 @@ TEST_F(HostLoop, EveryRecoveryEnds) {
          TO_HOST_E::fault_replace,
          ZB_NO_NETWORK,
          "",
-         {"restore 2", "restore 0"}},
-        {"restore refused", TO_HOST_E::fault_replace, ZB_NO_NETWORK, "restore", {"restore 2"}},
+         {"restore 1", "restore 0"}},
+        {"restore refused", TO_HOST_E::fault_replace, ZB_NO_NETWORK, "restore", {"restore 1"}},
         {"leave refused", TO_HOST_E::fault_replace, ZB_JOINED, "leave", {"leave true"}},
         {"forced values", TO_HOST_E::force_apply, ZB_NO_NETWORK, "", {"restore 0"}},
         {"address not writable", TO_HOST_E::recover_mac, ZB_NO_NETWORK, "", {}},
