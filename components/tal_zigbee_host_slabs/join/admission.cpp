@@ -227,6 +227,11 @@ void NewDeviceJoinHandler(uint16_t node_id, const EUI64& eui64, uint8_t lqi, JOI
     }
 }
 
+void admission_hear(uint16_t node_id, const EUI64& eui64, uint8_t lqi) {
+    if (!network_closed() && unsettled_is_cut_off(eui64))
+        NewDeviceJoinHandler(node_id, eui64, lqi, network_address);
+}
+
 bool admission_is_taken(uint16_t node_id, const EUI64& eui64) {
     const TAL_ZG_DEVICE_TABLE_S* owner = zb_device_by_node(node_id);
     return owner && owner->eui64 != eui64;

@@ -17,6 +17,10 @@ enum class JOIN_EVENT_E {
 };
 void NewDeviceJoinHandler(uint16_t node_id, const EUI64& eui64, uint8_t lqi, JOIN_EVENT_E event);
 
+// A command has come. In an open network that is enough of a device that is in the network and
+// not in the home: a sleeper answers no search.
+void admission_hear(uint16_t node_id, const EUI64& eui64, uint8_t lqi);
+
 // Whether another device has this node id. A parent still answers with it for a child that
 // has gone.
 bool admission_is_taken(uint16_t node_id, const EUI64& eui64);

@@ -136,6 +136,7 @@ void emberAfPreCommandReceivedCallback(const ZB_COMMAND_S& command) {
         return;
     }
     const EUI64 sender = find_sender(command.sender);
+    admission_hear(command.sender, sender, command.lqi);
     if (has_own_road(command)) return;
 
     if (cluster != ZB_CLUSTER_BASIC && cluster != ZB_CLUSTER_TIME)

@@ -128,6 +128,9 @@ TEST_F(Admission, FindsWhoseInterviewARestartHasCutOff) {
     unsettled_left_over(DEVICE);
     hear_zdo(0x8000, "01 00 efcdab8967452301 3412");
     EXPECT_THAT(slots(), ElementsAre("new")) << "the home had lost it";
+    unsettled_left_over(DEVICE);
+    for (int i = 0; i < 2; ++i) hear(0x0500, "09 01 00 0100 00 00 0000");
+    EXPECT_THAT(slots(), ElementsAre("new", "frame", "frame")) << "a sleeper answers no search";
     unsettled_left_over({9});
     EXPECT_FALSE(unsettled_is_cut_off({9})) << "it has left";
     for (uint8_t i = 0; i < 250; ++i) unsettled_removed({i, 1});
