@@ -360,6 +360,7 @@ bool is_current(DEV_CNTL_S& dev, const cJSON* json) {
         dp_value_from_json(*dp->schema, json, value) != 0 || sf_dp_is_event(dev.id, dpid))
         return false;
     const std::lock_guard lock(dev.mtx);
+    if (dp->given_up) return false;  // a newer command ends what may still come late
     const bool is_coming = dp->reliable && !dp->set_reported;
     return dp->pv_stat != PV_NONE && dp_value_equal(is_coming ? dp->set_prop : dp->prop, value);
 }

@@ -489,6 +489,7 @@ TEST_F(DpReliable, KnowsWhatWasMissedUntilSomebodySwitchesIt) {
         report(false);
         EXPECT_EQ(missed(R"({"1":true,"2":7})"), R"({"1":true})");
         EXPECT_EQ(missed(R"({"1":false})"), "");
+        EXPECT_FALSE(is_current(R"({"1":false})")) << "such a command must end that";
         world().online = false;
         EXPECT_EQ(missed(R"({"1":true})"), "");
         world().online = true;
