@@ -130,6 +130,7 @@ struct DEV_CNTL_S {
     const std::shared_ptr<const DEV_SCHEMA_S> schema;
     std::atomic<bool> reliable_pending = false;  // some DP has `reliable` set
     std::atomic<bool> is_owed = false;  // it has missed an "off" that it gets when it is heard
+    std::atomic<int64_t> heard_ms = INT64_MIN;  // when it has last sent anything
 
     // Held from reading or filtering the values of a message to the end of its
     // publish call, so that messages leave in the order of their values. Taken

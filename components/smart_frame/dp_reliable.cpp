@@ -66,7 +66,14 @@ void end(DP_CNTL_S& dp, bool is_taken) {
     if (is_taken) dp.set_reported = true;
 }
 
-void look_at(DP_CNTL_S& dp, int64_t now, int64_t interval_ms, std::vector<FOUND_S>& found) {
+// What a device never tells can't be confirmed, and counts as taken. But a plug that hasn't been
+// heard since a start, so that its values aren't known yet, may have been out of reach.
+bool counts_as_taken(const DEV_CNTL_S& dev, const DP_CNTL_S& dp, bool is_appliance) {
+    return dp.pv_stat == PV_NONE && (!is_appliance || dev.heard_ms >= dp.set_ms);
+}
+
+void look_at(DP_CNTL_S& dp, int64_t now, int64_t interval_ms, bool as_taken,
+             std::vector<FOUND_S>& found) {
     const int64_t since = now - dp.send_ms;
     if (dp_reliable_is_taken(dp)) {
         found.push_back({dp.dp_desc.id, dp.send_count, true, {}});
@@ -75,7 +82,7 @@ void look_at(DP_CNTL_S& dp, int64_t now, int64_t interval_ms, std::vector<FOUND_
         return;
     }
     // Not before this look: only now has the last repetition left the queue.
-    if (dp.send_count >= repeats_max(dp)) return end(dp, dp.pv_stat == PV_NONE);
+    if (dp.send_count >= repeats_max(dp)) return end(dp, as_taken);
     if (dp.send_count < FAST_REPEATS ? since < interval_ms : since <= SLOW_MS) return;
 
     FOUND_S again = {dp.dp_desc.id, ++dp.send_count, false, {}};
@@ -111,7 +118,8 @@ bool is_missed_off(const DP_CNTL_S& dp) {
 }
 
 void note_owed(DEV_CNTL_S& dev, bool is_appliance) {
-    dev.is_owed = is_appliance && std::ranges::any_of(dev.dps, is_missed_off);
+    const auto is_off = [](const DP_CNTL_S& dp) { return dp.given_up && wants(dp, false); };
+    dev.is_owed = is_appliance && std::ranges::any_of(dev.dps, is_off);  // its value may come yet
 }
 
 // An old command must not move a device that comes back days later.
@@ -134,7 +142,7 @@ void check_device(DEV_CNTL_S& dev, const SF_SUBDEV_OPS_S& ops) {
         for (DP_CNTL_S& dp : dev.dps) {
             if (!dp.reliable) continue;
             waits = true;
-            look_at(dp, now, interval_ms, found);
+            look_at(dp, now, interval_ms, counts_as_taken(dev, dp, is_appliance), found);
         }
         note_owed(dev, is_appliance);
         dev.reliable_pending = waits;
@@ -251,8 +259,10 @@ void dp_reliable_restarted(std::string_view dev_id) {
 // One that won't go off, though it hears us, is told ever less often.
 void dp_reliable_heard(std::string_view dev_id) {
     const auto dev = get_dev_cntl(dev_id);
-    if (!dev || !dev->is_owed) return;
+    if (!dev) return;
     const int64_t now_ms = plat_now_ms();
+    dev->heard_ms = now_ms;
+    if (!dev->is_owed) return;
     const std::lock_guard lock(dev->mtx);
     for (DP_CNTL_S& dp : dev->dps) {
         const int64_t pause_ms = std::max(SLOW_MS, (now_ms - dp.set_ms) / 4);
@@ -273,7 +283,7 @@ void dp_reliable_group_off(std::string_view dev_id, uint8_t dpid) {
     const std::lock_guard lock(dev->mtx);
     dp_reliable_mark(*dev, *dp, {.dpid = dpid, .type = PROP_BOOL}, false, now_ms);
     dp->send_ms = now_ms;
-    dp->given_up = dev->is_owed = true;
+    if (!dp_reliable_is_taken(*dp)) dp->given_up = dev->is_owed = true;
 }
 
 // The check may come seconds later, when somebody has switched the device by hand

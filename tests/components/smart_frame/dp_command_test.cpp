@@ -397,11 +397,28 @@ TEST_F(DpReliable, AnApplianceGoesOffAsSoonAsItIsHeardAgain) {
     dp_reliable_group_off(LAMP, 1);
     EXPECT_THAT(heard(15'000), IsEmpty()) << "it may still answer";
     EXPECT_THAT(heard(200), ElementsAre(200));
+    report(false);
+    dp_reliable_group_off(LAMP, 1);
+    watch(60'000);
+    dp_reliable_heard(LAMP);
+    report(true);
+    EXPECT_THAT(watch(40'000), IsEmpty()) << "it was off, and somebody wants it on";
 
     report(false);
     command(R"("dps":{"1":true})");
     watch(60'000);
     EXPECT_THAT(heard(40'000), IsEmpty()) << "nothing goes on late";
+}
+
+// After a start the gateway doesn't know yet that the heater is on.
+TEST_F(DpReliable, AnApplianceThatIsYetToBeHeardGetsItsOffThen) {
+    const auto heard = [&](int ms) { return dp_reliable_heard(LAMP), watch(ms); };
+    world().appliances = true;
+    command(R"("dps":{"1":false})");
+    EXPECT_THAT(watch(60'000), ElementsAre(1000, 2000));
+    EXPECT_THAT(heard(1000), IsEmpty()) << "it may be off";
+    report(true);
+    EXPECT_THAT(heard(1000), ElementsAre(200));
 }
 
 TEST_F(DpReliable, WakesOnlyForACommand) {
