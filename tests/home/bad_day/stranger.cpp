@@ -39,6 +39,18 @@ std::optional<T> read_at(const std::string& frame, size_t at) {
     return header;
 }
 
+// Bound to his address: without one, and without a router, a broadcast has no way out.
+int open_udp(uint16_t port) {
+    const int fd = netns_socket(LAN_NAMESPACE, true);
+    const int on = 1;
+    const sockaddr_in place = {AF_INET, htons(port), {inet_addr(LAN_IP)}};
+    if (setsockopt(fd, SOL_SOCKET, SO_BROADCAST, &on, sizeof on) == 0 &&
+        bind(fd, reinterpret_cast<const sockaddr*>(&place), sizeof place) == 0)
+        return fd;
+    close(fd);
+    return -1;
+}
+
 }  // namespace
 
 Stranger::Stranger() : fd_(socket(AF_PACKET, SOCK_RAW, htons(ETH_P_IP))) {
@@ -83,6 +95,9 @@ void Stranger::keep(const std::string& frame) {
         if (packets_.size() == MAX_PACKETS) packets_.pop_front();
         packets_.push_back({frame, frame.substr(at + sizeof *udp, end - at - sizeof *udp),
                             ip->saddr, ip->daddr, udp->dest});
+        // Cables without wires leave the checksum to the end, and here it would be wrong. 0: none.
+        packets_.back().frame.replace(at + offsetof(udphdr, check), sizeof udp->check,
+                                      sizeof udp->check, 0);
     }
     if (ip->protocol == IPPROTO_TCP) {
         const auto tcp = read_at<tcphdr>(frame, at);
@@ -114,13 +129,9 @@ bool Stranger::pass_for(const std::string& ip, const std::function<void()>& mean
     const auto name = std::ranges::find_if(packets_, [&](const PACKET_S& packet) {
         return packet.from == inet_addr(ip.c_str()) && packet.port == htons(BROADCASTS);
     });
-    const int own = netns_socket(LAN_NAMESPACE, true);
-    const int on = 1;
-    const sockaddr_in place = {AF_INET, htons(MESSAGES), {INADDR_ANY}};
+    const int own = open_udp(MESSAGES);
     const bool is_ready = name != packets_.end() &&
-                          setsockopt(own, SOL_SOCKET, SO_BROADCAST, &on, sizeof on) == 0 &&
-                          setsockopt(own, SOL_SOCKET, SO_RCVTIMEO, &OFTEN, sizeof OFTEN) == 0 &&
-                          bind(own, reinterpret_cast<const sockaddr*>(&place), sizeof place) == 0;
+                          setsockopt(own, SOL_SOCKET, SO_RCVTIMEO, &OFTEN, sizeof OFTEN) == 0;
     if (is_ready) {
         const std::jthread mouth([&](const std::stop_token& stop) {
             std::string bytes(MAX_FRAME, 0);
@@ -142,10 +153,8 @@ bool Stranger::pass_for(const std::string& ip, const std::function<void()>& mean
 void Stranger::say(const PACKET_S& packet) const {
     (void)send(fd_, packet.frame.data(), packet.frame.size(), 0);
 
-    const int own = netns_socket(LAN_NAMESPACE, true);
-    const int on = 1;
+    const int own = open_udp(0);
     const sockaddr_in to = {AF_INET, packet.port, {packet.to}};
-    setsockopt(own, SOL_SOCKET, SO_BROADCAST, &on, sizeof on);
     (void)sendto(own, packet.payload.data(), packet.payload.size(), 0,
                  reinterpret_cast<const sockaddr*>(&to), sizeof to);
     close(own);

@@ -1,6 +1,7 @@
 // What a stranger on the LAN can do to the messages between two gateways: nothing.
 #include <gtest/gtest.h>
 
+#include "runtime/tal_os.h"
 #include "tests/eventually.h"
 #include "tests/home/bad_day/stranger.h"
 #include "tests/home/bad_day/troubles.h"
@@ -9,6 +10,7 @@ namespace {
 
 constexpr int BY_RULE = 500, BY_HAND = 7;
 constexpr int TIMES = 3;
+constexpr uint32_t UNDER_WAY_MS = 20'000;  // by then the rule's last action has arrived, too
 
 // A rule between two gateways. The second one doesn't lead, so it gets the command over the LAN.
 class Wire final {
@@ -71,9 +73,12 @@ private:
 bool while_stranger_is_there(DAY_S& day, MEANWHILE meanwhile) {
     Stranger stranger;
     Wire wire(day);
-    if (!stranger.hears_all() || !wire.begin() || !wire.rule_acts_soon() || !wire.hand_acts())
-        return false;
+    if (!stranger.hears_all()) return false;
     meanwhile();
+    if (!wire.begin() || !wire.rule_acts_soon()) return false;
+    tal_system_sleep(UNDER_WAY_MS);
+    if (!wire.hand_acts()) return false;
+    stranger.repeat();  // in a quiet home, where no new command shows that the old ones are old
     {
         const std::jthread mouth([&] { stranger.repeat(); });
         meanwhile();
