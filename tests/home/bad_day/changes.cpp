@@ -148,7 +148,8 @@ void reset(DAY_S& day, const std::string& name) {
 
 bool is_at_home(DAY_S& day, const std::string& name) {
     const std::string& id = id_of(day, name);
-    return day.home.radio.state(id)->joined && day.home.cloud.home().devices.contains(id);
+    // A late report of one that was removed gives it an entry again, but no product.
+    return day.home.radio.state(id)->joined && !day.home.cloud.home().devices[id].pid.empty();
 }
 
 // Somebody resets a device that is in no list, and pairs it until it is in one.
