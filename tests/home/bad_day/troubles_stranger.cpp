@@ -75,10 +75,13 @@ bool while_stranger_is_there(DAY_S& day, MEANWHILE meanwhile) {
     Wire wire(day);
     if (!stranger.hears_all()) return false;
     meanwhile();
-    if (!wire.begin() || !wire.rule_acts_soon()) return false;
-    tal_system_sleep(UNDER_WAY_MS);
-    if (!wire.hand_acts()) return false;
-    stranger.repeat();  // in a quiet home, where no new command shows that the old ones are old
+    {
+        Stranger quick;  // has heard little, and repeats it all before the session's key changes
+        if (!quick.hears_all() || !wire.begin() || !wire.rule_acts_soon()) return false;
+        tal_system_sleep(UNDER_WAY_MS);
+        if (!wire.hand_acts()) return false;
+        quick.repeat();  // in a quiet home, where no new command shows that the old ones are old
+    }
     {
         const std::jthread mouth([&] { stranger.repeat(); });
         meanwhile();
