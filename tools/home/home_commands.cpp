@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <sstream>
 
+#include "runtime/plat_clock.h"
 #include "runtime/tal_os.h"
 #include "tools/cloud/cloud_commands.h"
 #include "tools/home/home.h"
@@ -19,7 +20,8 @@ constexpr char SITE_CONVERTED[] = "engineer sync success";
 
 void do_power_cut(Home& home, const WORDS&, std::ostream& out) {
     if (home.form() == HOME_CLUSTER) command_mistake("there are several; try: power gw1 off");
-    tal_system_sleep(HAND_MS);  // nobody pulls the plug at the very moment of his last command
+    // Nobody pulls the plug at the very moment of his last command.
+    tal_system_sleep(uint32_t(plat_peer_ms(HAND_MS)));
     if (!home.power_cut()) command_fail("the gateway does not come back; see its log");
     out << "the gateway is back\n";
 }

@@ -211,11 +211,10 @@ void announce_network(const TAL_ZG_NWK_INFO_S& net) {
 bool has_anothers_network() {
     const TAL_ZG_NWK_INFO_S now = rori_z3_get_globals().net;
     TAL_ZG_NWK_DATA_S ours;
-    return now.netStatus == NETWORK_UP && host_network_file_read(ours) == 0 &&
-           now.nwk_key != ours.network_key &&
+    return now.netStatus == NETWORK_UP && stored_devices().maybe_zigbee &&
+           host_network_file_read(ours) == 0 && now.nwk_key != ours.network_key &&
            now.extendedPanId != zb_eui64_text(ours.extended_pan_id) &&
-           stored_devices().maybe_zigbee && !fault_replace_last_stat_set() &&
-           !network_is_somebody_elses();
+           !fault_replace_last_stat_set() && !network_is_somebody_elses();
 }
 
 void on_network_settled() {

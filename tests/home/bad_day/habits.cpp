@@ -67,10 +67,11 @@ void give_habits(DAY_S& day, StandInRadio& radio) {
 }  // namespace
 
 void give_habits(DAY_S& day) {
-    // As long as the gateways' time-outs for locks are on the fast clock.
+    // The gateways' time-outs for locks are longer on the fast clock. A frame ends well before its
+    // repetition, so that a slow machine has time for the answer.
     constexpr int64_t REPEAT_MS = 8000;
     const std::string keep =
-        R"({"keep_times":)" + std::to_string(plat_peer_ms(REPEAT_MS) / REPEAT_MS) + '}';
+        R"({"keep_times":)" + std::to_string(plat_peer_ms(REPEAT_MS) * 3 / 4 / REPEAT_MS) + '}';
     for (StandInRadio* radio : {&day.home.radio, &day.second->radio}) {
         (void)radio->fault(keep);
         give_habits(day, *radio);

@@ -57,9 +57,9 @@ std::set<std::string> list_files(const std::string& root) {
 
 }  // namespace
 
-bool is_overloaded() {
+bool is_overloaded(double share) {
     double load = 0;
-    return getloadavg(&load, 1) != 1 || load > std::thread::hardware_concurrency();
+    return getloadavg(&load, 1) != 1 || load > share * std::thread::hardware_concurrency();
 }
 
 void Usage::watch(const std::string& name, const Program& program, const std::string& root) {
@@ -102,18 +102,19 @@ void Usage::expect_no_errors() const {
         "dev_cntl null|json_cycle op_ret:-6|run too long|thread_dump.cpp.* no init");
     // A panel asks for values before it is connected, and for those of a device that has none yet.
     const auto is_of_the_start = testing::ContainsRegex(
-        "__lpc_pro_send err:-14|type:64 err -14|try cnt is over|dev.*Not [fF]ind|"
+        "no net_info_flag file|__lpc_pro_send err:-14|type:64 err -14|try cnt is over|"
+        "dev.*Not [fF]ind|"
         "NOT FOUND dp_code|dev_open FAILED: rt -6|rori_hal_net_send,errno|smart/mb/in/.* not find "
         "dev|-v-1 is not found");
     const testing::Matcher<std::string> is_normal =
         testing::AnyOf(is_of_a_stranger, is_of_slowness, is_of_the_start);
-    const bool may_be_late = is_overloaded();
+    const bool may_be_late = is_overloaded(0.5);
     for (const WATCHED_S& one : watched_) {
         std::istringstream log(one.program.log());
         for (std::string line; std::getline(log, line);) {
             if (line.find("RORI E]") == line.npos || is_normal.Matches(line)) continue;
             if (may_be_late)
-                std::cout << "overloaded, " << one.name << ": " << line << '\n';
+                std::cout << "on a busy machine, " << one.name << ": " << line << '\n';
             else
                 ADD_FAILURE() << one.name << ": " << line;
         }

@@ -8,9 +8,9 @@
 
 #include "tests/home/large_home.h"
 
-// The machine. Then any time-out may pass on the fast clock, and its error tells nothing of the
-// programs.
-bool is_overloaded();
+// The machine, beyond that share of its cores. Then any time-out may pass on the fast clock, and
+// its error tells nothing of the programs.
+bool is_overloaded(double share = 1);
 
 class Usage final {
 public:
