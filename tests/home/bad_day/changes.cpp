@@ -465,9 +465,9 @@ std::string flicked_lamp_is_shown(DAY_S& day) {
     return is_shown ? "" : "a Wi-Fi lamp was without power, and a panel shows it as before";
 }
 
-// After its start the gateway asks one device a second, first those that rules wait for, and some
-// have no power. Until it has asked a lamp, what that tells may be old news.
-constexpr uint32_t FIRST_ASKED_MS = 60'000;
+// After its start the gateway asks one device a second, and some have no power. Until it has
+// asked a lamp, what that tells may be old news.
+constexpr uint32_t ALL_ASKED_MS = (LARGE_HOME_DEVICES + 40) * 1000;
 
 void press_first(DAY_S& day) {
     day.journal.add("press " + id_of(day, "lamp"));
@@ -486,7 +486,7 @@ std::string first_press_counts(DAY_S& day) {
     for (const std::string& bulb : bulbs) (void)day.home.radio.power(bulb, false);
     bool is_run = false;
     const bool is_back = says(day, "powercut") && while_cloud_is_off(day, [&] {
-                             tal_system_sleep(FIRST_ASKED_MS);
+                             tal_system_sleep(ALL_ASKED_MS);
                              press_first(day);
                              is_run = eventually([&] { return is_on(day, "plug"); });
                          });

@@ -27,7 +27,12 @@ std::string pair_at(Home& home, Machine& machine, const std::string& kind) {
     const std::string gw = home.device_id(machine);
     const RADIO_APP_S app = {
         .permit = [&] { (void)home.cloud.send(gw, 200, R"({"type":0,"time":250})"); },
-        .lists = [&](const std::string& id) { return home.cloud.home().devices.contains(id); },
+        // The cloud lists it a moment before its gateway does.
+        .lists =
+            [&](const std::string& id) {
+                return home.cloud.home().devices.contains(id) &&
+                       machine.program.logged("device bind success inform,the devid is " + id);
+            },
         .name =
             [&](const RADIO_DEVICE_STATE_S& device) {
                 (void)home.cloud.rename(device.id, machine.place.name + ' ' + device.name);
