@@ -116,8 +116,8 @@ struct DP_CNTL_S : DP_LAST_CMD_S {
     uint8_t sync_skip = 0;  // syncs that left it out while it was PV_SENT
     DP_RATE_RULE_S short_rule = DP_SHORT_RULE;
     DP_RATE_RULE_S long_rule;
-    int64_t update_ms = 0;     // last report of the device, by plat_now_ms; 0: never
-    uint32_t rept_serial = 0;  // the last message that carried it
+    int64_t update_ms = 0;               // last report of the device, by plat_now_ms; 0: never
+    uint32_t rept_serial = 0;            // the last message that carried it
     std::atomic<bool> reliable = false;  // the command is repeated until it is confirmed
 };
 

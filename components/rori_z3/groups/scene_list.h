@@ -22,10 +22,10 @@ struct Z3_SCENE_DEV_S {
         uint8_t dpid;
         std::vector<uint8_t> record;  // see dp_record.h
     };
-    std::vector<uint8_t> endpoints;  // each once, and 8 at most
-    std::vector<COPY_S> objects;     // the newest last
-    std::vector<COPY_S> raws;        // the newest first
-    std::vector<OBJ_DP_S> told;      // what the device is to show, each DP once
+    std::vector<uint8_t> endpoints;        // each once, and 8 at most
+    std::vector<COPY_S> objects;           // the newest last
+    std::vector<COPY_S> raws;              // the newest first
+    std::vector<OBJ_DP_S> told;            // what the device is to show, each DP once
     std::vector<TY_APS_FRAME_S> commands;  // by which it was told
 };
 

@@ -239,8 +239,7 @@ TEST_F(LayerStart, AsksEachDeviceOnceAlsoWithoutTheCloud) {
                                      "heartbeat 43200 low", "heartbeat 43200 low"));
 
     pass_s(1);
-    EXPECT_THAT(calls(), ElementsAre("query a001000000000002"))
-        << "a rule waits for its presses";
+    EXPECT_THAT(calls(), ElementsAre("query a001000000000002")) << "a rule waits for its presses";
     rori_z3_query_init_data_ok(OTHER_ID);
     clock_pass(1);
     settle();
