@@ -187,6 +187,11 @@ std::string is_removed(DAY_S& day) {
     if (const std::string found = come_home(day, "lamp"); !found.empty()) return found;
 
     remove_unplugged(day);
+    // The home forgets it up to a second before that is on disk.
+    (void)soon([&] {
+        return cloud_read_file("/customer/nbx/unsettled.txt").find(id_of(day, "lamp")) !=
+               std::string::npos;
+    });
     if (!says(day, "powercut")) return "the gateway doesn't come back";
     power(day, "lamp", true);
     if (!eventually([&] { return !day.home.radio.state(id_of(day, "lamp"))->joined; }))
