@@ -29,9 +29,14 @@ struct READ_S {
 // Never destroyed: the process may exit meanwhile.
 std::deque<READ_S>& awaited() {
     static auto* reads = new std::deque<READ_S>;
-    const int64_t now_ms = plat_now_ms();
-    std::erase_if(*reads, [&](const READ_S& one) { return !one.answer && one.due_ms <= now_ms; });
     return *reads;
+}
+
+// Only where nobody holds one of them, for the others move.
+void forget_late() {
+    const int64_t now_ms = plat_now_ms();
+    std::erase_if(awaited(),
+                  [&](const READ_S& one) { return !one.answer && one.due_ms <= now_ms; });
 }
 
 READ_S* find(const TY_APS_FRAME_S& answer, uint8_t endpoint) {
@@ -72,6 +77,7 @@ TY_APS_FRAME_S with_refusals(const READ_S& one) {
 void read_answers_await(const TY_APS_FRAME_S& read, const TY_APS_FRAME_S& sent) {
     if (read.cmdType != Z3_CMD_GLOBAL || read.cmdId != ZCL_READ_ATTRIBUTES) return;
     if (sent.sendMode != Z3_SEND_UNICAST) return;
+    forget_late();
     READ_S one = {read, sent.zclSeq, {}, plat_now_ms() + MEMORY_MS};
     one.read.dstEp = sent.dstEp;
     for (ByteReader in(read.data); in.left() >= 2;) one.missing.push_back(in.le16());
@@ -81,6 +87,7 @@ void read_answers_await(const TY_APS_FRAME_S& read, const TY_APS_FRAME_S& sent) 
 
 bool read_answers_join(TY_APS_FRAME_S& frame) {
     if (frame.cmdType != Z3_CMD_GLOBAL || frame.cmdId != ZCL_READ_ATTRIBUTES_RESPONSE) return true;
+    forget_late();
     READ_S* one = find(frame);
     if (!one) return true;
 
@@ -113,6 +120,7 @@ void read_answers_step(const std::function<std::optional<uint8_t>(const TY_APS_F
                        const std::function<void(const TY_APS_FRAME_S&)>& pass) {
     const int64_t now_ms = plat_now_ms();
     std::vector<TY_APS_FRAME_S> over;
+    forget_late();
     for (READ_S& one : awaited()) {
         if (!one.answer || one.due_ms > now_ms) continue;
         ByteWriter ids;
