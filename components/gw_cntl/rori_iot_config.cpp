@@ -93,10 +93,6 @@ int rori_set_config(const cJSON* root) {
     json_take_text(root, "storage_path", config.storage_path);
     config.bin_path = config.backup_path = config.storage_path;
     for (const TEXT_S& text : TEXTS) json_take_text(root, text.name, config.*text.field);
-    // Names of files are put right behind them.
-    for (std::string* folder : {&config.storage_path, &config.bin_path, &config.backup_path,
-                                &config.log_path, &config.cache_path})
-        if (!folder->empty() && !folder->ends_with('/')) *folder += '/';
     const cJSON* sync = cJSON_GetObjectItem(root, "sync_systime");
     config.sync_systime = cJSON_IsNumber(sync) && sync->valuedouble != 0;
     config.root.reset(cJSON_Duplicate(root, true));

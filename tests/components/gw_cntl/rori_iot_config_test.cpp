@@ -45,8 +45,8 @@ TEST(RoriIotConfig, KeepsTheFirstSoundFile) {
 
     const RORI_IOT_CONFIG_S& config = rori_get_config();
     EXPECT_EQ(config.pid, "p1");
-    EXPECT_EQ(config.bin_path, "/a/");
-    EXPECT_EQ(config.backup_path, "/a/");
+    EXPECT_EQ(config.bin_path, "/a");
+    EXPECT_EQ(config.backup_path, "/a");
     EXPECT_EQ(config.log_path, "./log_dir/") << "another kind counts as absent";
     EXPECT_FALSE(config.sync_systime) << "only a number counts";
     EXPECT_STREQ(cJSON_GetStringValue(cJSON_GetObjectItem(config.root.get(), "uuid")), "u");
