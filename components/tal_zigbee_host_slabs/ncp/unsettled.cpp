@@ -103,7 +103,7 @@ void unsettled_joins(const EUI64& eui64) {
 }
 
 void unsettled_removed(const EUI64& eui64) {
-    note({eui64, true});
+    if (!unsettled_is_removed(eui64)) note({eui64, true});  // some don't obey, and speak often
 }
 
 void unsettled_announced(const EUI64& eui64) {

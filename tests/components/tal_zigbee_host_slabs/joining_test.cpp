@@ -388,6 +388,22 @@ TEST_F(Joining, ForgetsADeletedZoneAndAGreenPowerSwitch) {
     }
 }
 
+TEST_F(Joining, WritesNothingForRemovedDevicesThatGoOnTalking) {
+    const std::string ids[] = {join("plug"), join("plug")};
+    permit(0);
+    pass(8000, 500);
+    for (const std::string& id : ids)
+        radio_.on_frame(id, [](const auto& f) { return f.endpoint == 0 && f.cluster == 0x34; });
+    for (const std::string& id : ids) (void)tal_zigbee_host_delete_device(0, {id});
+    pass(2000);
+    const auto noted = host_operate_cbs().unsettled_load();
+    for (int i = 0; i < 40; i++) {
+        radio_.press(ids[i % 2]);
+        pass(5000, 500);
+        EXPECT_EQ(host_operate_cbs().unsettled_load(), noted);
+    }
+}
+
 TEST_F(Joining, OffersADeviceItsOwnImage) {
     const std::string light = join("light");
     std::filesystem::create_directory("/tmp/ota-files");
