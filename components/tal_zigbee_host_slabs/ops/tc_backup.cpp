@@ -60,19 +60,22 @@ TAL_ZG_NWK_DATA_S without_keys(uint16_t node_id, const EUI64& eui64,
             .eui64 = eui64};
 }
 
-int saveCurrentNodeInformation(TAL_ZG_NWK_DATA_S& backup) {
+int read_parameters(TAL_ZG_NWK_DATA_S& backup) {
     ZB_NETWORK_PARAMETERS_S network;
     if (ezspGetNetworkParameters(network) != ZB_OK) {
         PR_ERR("Failed to retrieve node information to save.");
         return OPRT_COM_ERROR;
     }
-    EUI64 eui64{};
-    if (ezspLookupEui64ByNodeId(ZB_COORDINATOR, eui64) != ZB_OK || eui64 == EUI64{}) {
-        PR_ERR("eui64 is 0.");
-        return OPRT_COM_ERROR;
-    }
-    backup = without_keys(ZB_COORDINATOR, eui64, network);
+    backup = without_keys(ZB_COORDINATOR, {}, network);
     return OPRT_OK;
+}
+
+int saveCurrentNodeInformation(TAL_ZG_NWK_DATA_S& backup) {
+    if (const int ret = read_parameters(backup)) return ret;
+    if (ezspLookupEui64ByNodeId(ZB_COORDINATOR, backup.eui64) == ZB_OK && backup.eui64 != EUI64{})
+        return OPRT_OK;
+    PR_ERR("eui64 is 0.");
+    return OPRT_COM_ERROR;
 }
 
 // All 0xFF, and counters of 0, when it can't be read.
@@ -122,18 +125,14 @@ void rori_saveRecoveryInfo(const TAL_ZG_NWK_DATA_S& backup, const TAL_ZG_NWK_DAT
 
 // --- Saving
 
-int read_network(TAL_ZG_NWK_DATA_S& backup) {
+int rori_saveNcpInfoFull() {
+    PR_NOTICE("Storing node information and security data.");
+    TAL_ZG_NWK_DATA_S backup;
     if (const int ret = saveCurrentNodeInformation(backup)) {
         PR_ERR("saveCurrentNodeInformation failed.");
         return ret;
     }
-    return read_keys(backup);
-}
-
-int rori_saveNcpInfoFull() {
-    PR_NOTICE("Storing node information and security data.");
-    TAL_ZG_NWK_DATA_S backup;
-    if (const int ret = read_network(backup)) return ret;
+    if (const int ret = read_keys(backup)) return ret;
     PR_DEBUG("Placing data in file");
     return rori_saveTcBackupToFile(backup);
 }
@@ -154,8 +153,9 @@ int rori_saveNcpInfoRefresh() {
         PR_ERR("rori_loadRestoreDataFromFile fail 0x%02X", ret);
         return rori_saveNcpInfoFull();
     }
-    TAL_ZG_NWK_DATA_S present;
-    if (const int ret = read_network(present)) return ret;
+    TAL_ZG_NWK_DATA_S present;  // some radios have lost their address, and it isn't renewed anyway
+    if (const int ret = read_parameters(present)) return ret;
+    if (const int ret = read_keys(present)) return ret;
     if (stored.extended_pan_id != present.extended_pan_id) return Z3_BACKUP_OF_ANOTHER;
     if (is_fresh(stored, present)) return Z3_BACKUP_IS_FRESH;
     present.eui64 = stored.eui64;

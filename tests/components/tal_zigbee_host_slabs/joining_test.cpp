@@ -34,7 +34,7 @@ using testing::SizeIs;
 
 constexpr char SAFE_MODE_KEY[] = "00112233445566778899aabbccddeeff";
 constexpr uint8_t FORM_NETWORK = 0x1E, SET_VALUE = 0xAB, SET_SECURITY = 0x68, GET_KEY = 0x6A,
-                  PAIR_GREEN_POWER = 0xC9;
+                  PAIR_GREEN_POWER = 0xC9, LOOK_UP_ADDRESS = 0x61;
 
 RADIO_DEVICE_S foreign(std::string_view kind) {
     RADIO_DEVICE_S row = *radio_kind(kind);
@@ -517,6 +517,15 @@ TEST_F(Backup, ARefreshRenewsWhatARestoreWouldGetWrong) {
         EXPECT_EQ(backup(), expected);
         EXPECT_GE(expected.network_fc, c.ret == 0 ? saved.network_fc : stored.network_fc);
     }
+}
+
+TEST_F(Backup, ARefreshNeedsNoAddressOfTheRadio) {
+    ASSERT_EQ(tal_zigbee_host_save_ncp_info(0, false), 0);
+    ASSERT_EQ(tal_zigbee_host_set_nwk_frame_counter(0, 0x2000000), 0);
+    refuse(LOOK_UP_ADDRESS, 10);
+    EXPECT_EQ(tal_zigbee_host_save_ncp_info(0, true), 0);
+    EXPECT_GE(backup().network_fc, 0x2000000U);
+    EXPECT_NE(backup().eui64, EUI64{});
 }
 
 TEST_F(Backup, GivesANewRadioTheNetworkOrSaysWhyNot) {
