@@ -82,6 +82,9 @@ void on_sub_devs(const std::string& gw_id, const LAN_ID_SET& online, const LAN_I
     for (const std::string& node_id : online) cmd.add_node(gw_id, node_id, CTRL_ONLINE);
     for (const std::string& node_id : offline) cmd.add_node(gw_id, node_id, CTRL_OFFLINE);
     LOG_CALL(rori_ctrl_recv_dev_mul_online(std::move(cmd)));
+    if (rori_ctrl_is_local_gw(gw_id)) return;
+    // They have come back, and nobody asked them when the gateway did.
+    for (const std::string& node_id : online) LOG_CALL(rori_lan_dev_dp_query(gw_id, node_id));
 }
 
 int get_con_info(const std::string& dev_id, LAN_DEV_CON_INFO_S& info) {

@@ -184,6 +184,7 @@ TEST_F(Online, WithoutTheCloudTheLanDecides) {
     EXPECT_EQ(played.lan_queries.size(), 6u);
     played.lan_sub_devices("GW", {"n1"}, {"n2", "n9"});
     EXPECT_THAT(settled_events(), ElementsAre("dev_online_update PAIR false"));
+    EXPECT_EQ(played.lan_queries.back(), "GW/n1") << "it may have been switched meanwhile";
     played.lan_answer("GW", R"({"cid":"n2","dps":{"1":true}})");  // which was under way
     played_settle();
     EXPECT_FALSE(rori_ctrl_get_dev_online_stat("PAIR"));
