@@ -10,12 +10,14 @@
 #include "panel_services/broadcast_proxy.h"
 #include "panel_svc/rori_base_event.h"
 #include "runtime/gw_thread_pool_temp.h"
+#include "runtime/json_find.h"
 #include "runtime/log_call.h"
 #include "runtime/plat_clock.h"
 #include "runtime/uni_text.h"
 #include "svc_ctrl_center/cloud/request.h"
 #include "svc_ctrl_center/ctrl_events.h"
 #include "svc_ctrl_center/lanes.h"
+#include "svc_ctrl_center/members.h"
 #include "svc_ctrl_center/mirror/products.h"
 #include "svc_ctrl_center/mirror/schemas.h"
 #include "svc_ctrl_center/traffic/local.h"
@@ -391,6 +393,22 @@ int rori_ctrl_post_ir_com_air_custom_dp(std::string_view id, std::string_view co
     if (get_mqc_conn_stat() && setting.is_whole())
         LOG_CALL(__post_custom_dp_to_cloud(dev->dev_if.id, setting));
     return ret;
+}
+
+void ctrl_ir_air_tell_sent(std::string_view id, std::string_view dps) {
+    const RORI_DEV_PTR dev = rori_ctrl_get_dev_unlock(id);
+    if (!dev || !dev->is_ir_air()) return;
+    const JSON_PTR command = ctrl_parse(json_string(ctrl_parse(dps).get(), "201"));
+    std::vector<std::string> keys;
+    const cJSON* key = nullptr;
+    cJSON_ArrayForEach(key, command.get()) {
+        if (const char* name = json_find_text(key, "key")) keys.emplace_back(name);
+    }
+    if (keys.empty()) return;  // some blasters get only codes
+    TY_CTRL_STD_DP_S sent;
+    if (std::ranges::any_of(keys, [](auto& name) { return air_key_parse(name).has_value(); }))
+        sent = {"switch", PROP_BOOL, true};  // a state switches it on
+    LOG_CALL(rori_ctrl_post_ir_com_air_custom_dp(id, dev->communicate, sent, keys));
 }
 
 int rori_ctrl_get_std_dps_form_custom(std::span<const TY_CTRL_CUSTOM_DP_S> custom,

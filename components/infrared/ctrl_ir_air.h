@@ -24,6 +24,10 @@ int rori_ctrl_ir_air_init();
 std::optional<TY_CTRL_CENTER_DEV_S> rori_ctrl_ir_air_get_dev(std::string_view id);
 int __get_pre_dp(std::string_view id, AIR_STATE_S& state);  // -1: no such device
 
+// After a command from elsewhere, such as a scene's: tells what its keys have set. `dps` are
+// those of the blaster. Of any other device it tells nothing.
+void ctrl_ir_air_tell_sent(std::string_view id, std::string_view dps);
+
 // One, or "power_on" and one. -2: an unknown code or value; -1: it has no state keys.
 int rori_ctrl_ir_air_get_keys(std::string_view id, const TY_CTRL_STD_DP_S& dp,
                               std::vector<std::string>& keys);

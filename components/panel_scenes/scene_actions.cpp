@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "infrared/ctrl_ir_air.h"
 #include "panel_scenes/scene_store.h"
 #include "panel_scenes/timer_store.h"
 #include "runtime/json_find.h"
@@ -60,7 +61,10 @@ int to_blaster(const ACTION_S& action, const std::string& dps) {
     const size_t mark = cid.find(REMOTE_MARK);
     const std::string blaster = mark == cid.npos ? "\"devId\":" + json_quoted(lan_id)
                                                  : "\"cid\":" + json_quoted(cid.substr(0, mark));
-    return rori_ctrl_frame_send_async(lan_id, "{" + blaster + ",\"dps\":" + dps + "}", false);
+    const int ret =
+        rori_ctrl_frame_send_async(lan_id, "{" + blaster + ",\"dps\":" + dps + "}", false);
+    if (ret == OPRT_OK) ctrl_ir_air_tell_sent(action.devid, dps);
+    return ret;
 }
 
 int toggled(const ACTION_S& action, std::string& dps) {

@@ -142,6 +142,27 @@ TEST_F(Infrared, KeepsWhatWasSetWhileTheCloudWasAway) {
         [&] { return panel_->ask("handle get " + opened.text + " mode").text == "hot"; }));
 }
 
+TEST_F(Infrared, KnowsWhatASceneHasSet) {
+    const std::string air = add_remote(
+        "air", library({"power_on", "M0_T20_S0", "M0_T24_S0", "M1_T20_S0", "M1_T24_S0"}));
+    ASSERT_TRUE(does("set", air, "mode hot"));
+    const std::string key = R"({"control":"send_ir","ver":"3","key_num":1,"delay":300,"devid":")" +
+                            blaster_ + R"(","v_devid":")" + id_ +
+                            R"(","head":"02","key1":{"key":"M0_T20_S0","data":"0","data_type":0}})";
+    ASSERT_EQ(
+        cloud_.put_rule(R"({"id":"cool","actions":[{"actionExecutor":"irIssueVii","entityId":")" +
+                        id_ + R"(","executorProperty":{"201":)" + json_quoted(key) +
+                        R"(},"extraProperty":{"gwId":")" + cloud_.device_id("panel") + "\"}}]}"),
+        0);
+    ASSERT_TRUE(eventually([&] {
+        return panel_->does("scene run cool") &&
+               panel_->machine.program.logged("lan scene id:cool");
+    }));
+    ASSERT_TRUE(panel_->hears("handle " + id_ + " switch=true"));
+    ASSERT_TRUE(does("set", air, "temp_set 24"));
+    EXPECT_TRUE(is_pressed(R"({"keys":"M0_T24_S0","type":0})"));
+}
+
 TEST_F(Infrared, EachPanelShowsWhatAnotherHasSetAtTheAirConditioner) {
     const std::string air = add_remote("air", library({"power_on", "M0_T20_S0", "M0_T24_S0"}));
     Machine* machine = home_.add_panel("kitchen");

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "gw_cntl/gw_cntl.h"
+#include "infrared/ctrl_ir_air.h"
 #include "panel_scenes/scene_actions.h"
 #include "panel_scenes/scene_events.h"
 #include "panel_scenes/scene_store.h"
@@ -223,6 +224,8 @@ int rori_ctrl_frame_send_async(std::string_view id, std::string_view data, bool 
     return note(world().sent,
                 std::string(id) + ' ' + std::string(data) + (need_resend ? "" : " once"));
 }
+
+void ctrl_ir_air_tell_sent(std::string_view, std::string_view) {}
 
 int rori_ctrl_lan_scene_exe(std::string_view dev_id, std::string_view gid, std::string_view sid) {
     return note(world().sent,
