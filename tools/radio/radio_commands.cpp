@@ -126,7 +126,9 @@ void do_pair(StandInRadio& radio, const RADIO_APP_S& app, const WORDS& args, std
     const bool open = open_network(radio, app);
     for (std::string& id : ids)
         if ((id = radio.pair(args[0])).empty()) command_fail("the radio has room for no more");
-    if (!open) command_fail("nobody opens the network; " + ids[0] + " keeps looking for it");
+    if (!open)
+        command_fail("nobody opens the network; " + ids[0] +
+                     " keeps looking for it. Is the alarm armed, or the gateway full?");
 
     const auto is_taken = [&](const std::string& id) {
         return app.lists(id) && radio.get(id, ZONE_ENROLLED) != RADIO_BYTES{0} &&

@@ -9,6 +9,7 @@
 namespace {
 
 constexpr int ID_MAX = 65535;
+constexpr int GROUP_MIN = 10000;  // a lower one holds scenes
 constexpr int ENDPOINT_WAIT_MS = 10000;
 constexpr size_t ENDPOINTS_MAX = 10;
 constexpr int ASKED_AFTER_MS = 15000;  // a member that doesn't report by itself
@@ -73,6 +74,8 @@ void show_reports(StandInCloud& cloud, const CLOUD_HOME_S& before,
 template <bool ADD>
 void do_members(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
     const std::string gid = id_of(args[0], "GID");
+    if (ADD && std::stoi(gid) < GROUP_MIN)
+        command_mistake("only scene save puts devices into a group below 10000");
     const CLOUD_HOME_S home = cloud.home();
     WORDS ids;
     for (const std::string& word : std::span(args).subspan(1))
@@ -134,7 +137,7 @@ void do_run(StandInCloud& cloud, const WORDS& args, std::ostream& out) {
 
 TOPIC_S cloud_group_commands(StandInCloud& cloud) {
     return {
-        "groups: 10010, 10020, ...; those below 10000 have scenes",
+        "groups: 10010, 10020, ...; scene save makes those below 10000",
         {
             {"group add", "GID DEVICE...", "put devices into a group", "group add 10010 a001 a002",
              command_on(cloud, do_members<true>)},
