@@ -56,8 +56,12 @@ int logged(int ret) {
 }
 
 int run(std::span<const STEP> steps) {
-    for (const STEP step : steps)
-        if (const int ret = step(); ret != 0) return logged(ret);
+    for (size_t i = 0; i < steps.size(); i++) {
+        const int ret = steps[i]();
+        if (ret == 0) continue;
+        PR_ERR("ret:%d, step %zu of %zu", ret, i + 1, steps.size());
+        return ret;
+    }
     return 0;
 }
 
