@@ -26,7 +26,7 @@ TEST_F(Decoders, RouteByProfileCategoryAndKind) {
     expect_all({
         {0x020200, "1 0006 report 0000 10 01", "", "profileid :0x2"},
         {0x0E00, "1 0406 report 0000 18 01", "", "usTyDevId :0xe"},
-        {0x1500, "1 0006 report 0000 10 01", "", "usTyDevId :0x15"},
+        {0xFE00, "1 0006 report 0000 10 01", "", "usTyDevId :0xfe"},
         {ZLL | 0x600, "1 0006 report 0000 10 01", "", "usTyDevId :0x6"},
         {0x0700, "1 0102 raw 00", "", "comdType :0x3"},
         {0x0700, "1 0102 00", "", "private up cmd in ha window covering"},
