@@ -12,5 +12,5 @@
 #pragma once
 
 // Once, after the control center and the image service. Loads the scenes as they were last
-// seen. A reset of the types 0 to 3 forgets them.
+// seen. A reset forgets them.
 int rori_scene_init();

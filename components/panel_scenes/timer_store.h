@@ -21,7 +21,7 @@
 // Gets the data of the insert and how late it is, on the key's worker and with no lock held.
 using TM_STO_CB = std::function<void(const std::string& data, int64_t late_ms)>;
 
-// After rcd_db_init; 0 when done before. A reset of the types 0 to 3 drops all timers.
+// After rcd_db_init; 0 when done before. A reset drops all timers.
 int rori_tm_sto_init();
 
 // Also before the init. A key that is there stays as it is. `max_timer_num` 0 means 5.

@@ -1,7 +1,7 @@
 // The panel's own name, model and radio approval, as the cloud has them.
 //
-// They are stored, and fetched anew at each sync of the home. A reset of the types 0 to 3
-// forgets them. Call from any thread; nothing waits for the cloud.
+// They are stored, and fetched anew at each sync of the home. A reset forgets them. Call from
+// any thread; nothing waits for the cloud.
 #pragma once
 
 #include <functional>

@@ -37,7 +37,7 @@ struct TY_CLOCK_EVENT_S {
 };
 using TY_CLOCK_EVENT_CB = std::function<void(const TY_CLOCK_EVENT_S&)>;
 
-// Once, after rcd_db_init. A reset of the types 0 to 3 forgets all entries.
+// Once, after rcd_db_init. A reset forgets all entries.
 int rori_iot_clock_init(TY_CLOCK_EVENT_CB callback);
 
 int rori_iot_clock_get_list(std::vector<TY_CLOCK_DATA_S>& list);  // by time of day; -6: none

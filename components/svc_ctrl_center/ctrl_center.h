@@ -12,7 +12,7 @@
 
 // Once, after rori_base_event_init and rcd_db_init; the panel needs no id yet. Loads the
 // home as it was last seen. `db_path` is the folder of the IR codes, and may be empty.
-// A reset of the types 0 to 3 empties the mirror.
+// A reset empties the mirror.
 int rori_ctrl_center_init(std::string_view db_path);
 
 // Gives all Bluetooth sub-devices of the panel a heartbeat time-out of 60 s when it starts.

@@ -63,7 +63,7 @@ int gw_unregister(const GW_RESET_REQ_S& request);  // to the factory state
 int gw_reset(int type, int lazy);
 
 // `reset_tell` for the device OS. After a power cut in the middle, `devos_reset_resume` tells
-// all of them again.
+// those who listen by then.
 void devos_reset_tell(GW_RESET_TYPE_E type);
 
 // While the device OS starts: a power cut has ended a reset before all had heard of it, or
