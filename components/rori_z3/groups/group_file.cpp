@@ -1,7 +1,6 @@
 #include "rori_z3/groups/group_file.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <functional>
 #include <mutex>
 #include <set>
@@ -32,7 +31,7 @@ std::mutex& file_mutex() {
 }
 
 std::string file_path() {
-    return std::filesystem::path(rori_get_config().storage_path) / "grpIds.txt";
+    return rori_get_config().storage_path + "grpIds.txt";
 }
 
 std::vector<std::string> tokens_of(std::string_view text) {
