@@ -51,6 +51,25 @@ constexpr DP_S DPS[] = {
     {"homedoor00000001", 2, "battery", "ro", BATTERY},
     {"homedoor00000001", 4, "tamper", "ro", BOOL},
 
+    {"homemotion000001", 1, "motion", "ro", R"({"type":"enum","range":["pir","none"]})"},
+    {"homemotion000001", 4, "battery", "ro", BATTERY},
+    {"homemotion000001", 5, "tamper", "ro", BOOL},
+
+    {"homesmoke0000001", 1, "smoke", "ro", R"({"type":"enum","range":["alarm","normal"]})"},
+    {"homesmoke0000001", 4, "tamper", "ro", BOOL},
+    {"homesmoke0000001", 15, "battery", "ro", BATTERY},
+
+    {"homevalve0000001", 1, "switch", "rw", BOOL},
+    {"homevalve0000001", 7, "battery", "ro", BATTERY},
+
+    {"homegarage000001", 1, "switch", "rw", BOOL},
+    {"homegarage000001", 3, "contact", "ro", BOOL},
+
+    {"homedimm20000001", 1, "switch_1", "rw", BOOL},
+    {"homedimm20000001", 2, "brightness_1", "rw", PER_MILLE},
+    {"homedimm20000001", 7, "switch_2", "rw", BOOL},
+    {"homedimm20000001", 8, "brightness_2", "rw", PER_MILLE},
+
     {"homebutton000001", 1, "button_1", "ro", PRESS},
     {"homebutton000001", 2, "button_2", "ro", PRESS},
     {"homebutton000001", 10, "battery", "ro", BATTERY},
@@ -161,6 +180,11 @@ constexpr SCREEN_S SCREENS[] = {
      "1"},
     {"homedoor00000001", "mcs",
      R"("1":"doorcontact_state","2":"battery_percentage","4":"temper_alarm")"},
+    {"homemotion000001", "pir", R"("1":"pir","4":"battery_percentage","5":"temper_alarm")"},
+    {"homesmoke0000001", "ywbj",
+     R"("1":"smoke_sensor_status","4":"temper_alarm","15":"battery_percentage")"},
+    {"homedimm20000001", "tgkg",
+     R"("1":"switch_led_1","2":"bright_value_1","7":"switch_led_2","8":"bright_value_2")", "1,7"},
     {"hometemp00000001", "wsdcg",
      R"("1":"va_temperature","2":"va_humidity","4":"battery_percentage")"},
     {"oe0cpnjg", "dj",
@@ -187,6 +211,8 @@ constexpr SCREEN_S SCREENS[] = {
     {"homeblaster00001", "wnykq", ""},
     {"homebridge000001", "other", R"("1":"ready")"},
     {"homechild0000001", "kg", R"("1":"switch_1")", "1"},
+    {"homevalve0000001"},
+    {"homegarage000001"},
     {"homebutton000001"},
     {"homescenes000001"},
     {"homekeypad000001"},

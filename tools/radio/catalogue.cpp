@@ -70,6 +70,10 @@ RADIO_VALUE_S dp(uint16_t id, uint8_t type, RADIO_BYTES bytes) {
     return {{RADIO_DP_CLUSTER, id}, type, std::move(bytes)};
 }
 
+RADIO_VALUE_S zone_type(uint8_t type) {
+    return {{ZONE, 0x0001}, ENUM16, {type, 0}, false, false};
+}
+
 RADIO_DEVICE_S with_role(const RADIO_ROLE_S& role, RADIO_DEVICE_S row) {
     row.role = role.name;
     return row;
@@ -95,6 +99,19 @@ std::vector<RADIO_DEVICE_S> make_catalogue() {
          MAINS,
          {{1, 0x0051, {ON_OFF, METERING, ELECTRICAL}}}},
         {"door", "_TZ18_homedoor00000001", "TS0203", SLEEPY, {{1, 0x0402, {POWER, ZONE}}}},
+        {"motion",
+         "_TZ18_homemotion000001",
+         "TS0202",
+         SLEEPY,
+         {{1, 0x0402, {POWER, ZONE}}},
+         {zone_type(0x0D)}},
+        {"smoke",
+         "_TZ18_homesmoke0000001",
+         "TS0205",
+         SLEEPY,
+         {{1, 0x0402, {POWER, ZONE}}},
+         {zone_type(0x28)}},
+        {"valve", "_TZ18_homevalve0000001", "TS0049", SLEEPY, {{1, 0x0000, {POWER, ON_OFF}}}},
         {"thermometer",
          "_TZ18_hometemp00000001",
          "TS0201",
@@ -120,6 +137,12 @@ std::vector<RADIO_DEVICE_S> make_catalogue() {
           {{COLOUR, 0xF000}, ENUM8, {0}},                 // work mode
           {{COLOUR, 0xF102}, OCTETS, {0}, false, false},  // all of these
           {{COLOUR, 0xF003}, OCTETS, {10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}}}},  // scene
+        {"dimmer2",
+         "_TZ18_homedimm20000001",
+         "TS110E",
+         MAINS,
+         {{1, 0x0101, {ON_OFF, LEVEL}}, {2, 0x0101, {ON_OFF, LEVEL}}},
+         {{{LEVEL, 0xF000, 1}, U16, {0xE8, 0x03}}, {{LEVEL, 0xF000, 2}, U16, {0xE8, 0x03}}}},
         {"curtain",
          "_TZ18_homeblind0000001",
          "TS130F",
@@ -176,6 +199,12 @@ std::vector<RADIO_DEVICE_S> make_catalogue() {
          MAINS,
          {{1, 0x0004, {}, {ON_OFF}}, {2, 0x0004, {}, {ON_OFF}}}},
         {"keypad", "_TZ18_homekeypad000001", "TS0215A", SLEEPY, {{1, 0x0401, {POWER}, {KEYPAD}}}},
+        {"garage",  // names a plug's device id, and moves a door
+         "_TZ40_homegarage000001",
+         "TS0601",
+         MAINS,
+         {{1, 0x0051, {RADIO_DP_CLUSTER}}},
+         {dp(1, 1, {0}), dp(3, 1, {0})}},
         {"fob",  // a button that speaks in data points
          "_TZ40_homefob000000001",
          "TS0001",
