@@ -167,6 +167,16 @@ public:
         return median;
     }
 
+    // Of the simulated radio itself, which each other figure contains.
+    double look_ms() {
+        constexpr int LOOKS = 1000;
+        return ms_of([&] {
+                   for (int i = 0; i < LOOKS; i++)
+                       need(home_.radio.get(some_light(i), {ON_OFF}).has_value(), "no light");
+               }) /
+               LOOKS;
+    }
+
     // On the fast clock, so that rare writes show too.
     void print_flash() {
         home_.gateway.kill();
@@ -292,6 +302,7 @@ int main(int argc, char** argv) {
 
     home.grow();
     row("start until a phone switches a light", home.start_ms(), "ms");
+    row("one look for a device by its id", home.look_ms(), "ms", 0.02);
     const double down_ms = home.command_ms(), up_ms = home.report_ms();
     row("a phone's command to the radio", down_ms, "ms");
     row("  against the two bare ones", down_ms / (radio_ms + echo_ms), "times", 5);

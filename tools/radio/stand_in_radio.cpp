@@ -150,11 +150,15 @@ bool wait_for_device(RADIO_WORLD_S& st, std::string_view device, int timeout_ms,
 }  // namespace
 
 RADIO_NODE_S* radio_find_device(RADIO_RUN_S& run, std::string_view device) {
+    std::deque<RADIO_NODE_S>& nodes = run.chip.air.nodes;
+    // Without the people's names, which take a look at all that the home has.
+    const auto exact = std::ranges::find(nodes, device, &RADIO_NODE_S::id);
+    if (exact != nodes.end()) return &*exact;
     const std::string called = run.called ? run.called(device) : "";
     RADIO_NODE_S* found = nullptr;
     int count = 0;
-    for (RADIO_NODE_S& node : run.chip.air.nodes) {
-        if (node.name == device || node.id == device || node.id == called) return &node;
+    for (RADIO_NODE_S& node : nodes) {
+        if (node.name == device || node.id == called) return &node;
         if (device.empty() || !node.id.starts_with(device)) continue;
         found = &node;
         count++;
