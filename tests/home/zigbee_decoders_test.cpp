@@ -33,8 +33,10 @@ protected:
 };
 
 TEST_F(ZigbeeDecoders, PressesAndReadingsReachCloudAndPhone) {
-    ASSERT_NO_FATAL_FAILURE(pair({"light", "switch", "door", "thermometer", "plug"}));
-    ASSERT_TRUE(eventually([&] { return radio_.get("door1", {0x0500, 0}) == RADIO_BYTES{1}; }));
+    ASSERT_NO_FATAL_FAILURE(
+        pair({"light", "switch", "door", "thermometer", "plug", "motion", "smoke"}));
+    for (const char* zone : {"door1", "motion1", "smoke1"})
+        ASSERT_TRUE(eventually([&] { return radio_.get(zone, {0x0500, 0}) == RADIO_BYTES{1}; }));
     const struct {
         const char *line, *device;
         int dp;
@@ -46,6 +48,8 @@ TEST_F(ZigbeeDecoders, PressesAndReadingsReachCloudAndPhone) {
         {"sense thermometer1 temperature -5.5", "thermometer1", 1, "-55"},
         {"sense thermometer1 battery 40", "thermometer1", 4, "40"},
         {"sense plug1 power 60", "plug1", 19, "600"},
+        {"press motion1", "motion1", 1, R"("pir")"},
+        {"press smoke1", "smoke1", 1, R"("alarm")"},
     };
     for (const auto& step : steps) {
         ASSERT_EQ(type(step.line).status, 0);
@@ -70,7 +74,7 @@ TEST_F(ZigbeeDecoders, PressesAndReadingsReachCloudAndPhone) {
 }
 
 TEST_F(ZigbeeDecoders, ACommandIsConfirmedByItsReport) {
-    ASSERT_NO_FATAL_FAILURE(pair({"colour", "bulb", "curtain", "thermostat"}));
+    ASSERT_NO_FATAL_FAILURE(pair({"colour", "bulb", "curtain", "thermostat", "dimmer2", "valve"}));
     const struct {
         const char* device;
         int dp;
@@ -92,6 +96,9 @@ TEST_F(ZigbeeDecoders, ACommandIsConfirmedByItsReport) {
         {"thermostat1", 2, "23"},
         {"thermostat1", 4, R"("dry")"},
         {"thermostat1", 57, R"("high")"},
+        {"dimmer21", 7, "true"},
+        {"dimmer21", 8, "300"},
+        {"valve1", 1, "true"},
     };
     for (const auto& step : steps) {
         const std::string id = id_of(step.device), dp = std::to_string(step.dp);

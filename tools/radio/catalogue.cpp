@@ -55,7 +55,7 @@ constexpr USUAL_S USUAL[] = {
     {HUMIDITY, 0x0000, U16, 4500, REPORTED},               // 0.01 %
     {ZONE, 0x0000, ENUM8, 0, FIXED},                       // enrolled
     {ZONE, 0x0001, ENUM16, 0x0015, FIXED},                 // a contact
-    {ZONE, 0x0002, MAP16, 0, FIXED},                       // 1 open, 4 tampered with
+    {ZONE, 0x0002, MAP16, 0, FIXED},                       // 1 open or in alarm, 4 tampered with
     {ZONE, 0x0010, EUI, 0, WRITABLE},                      // whom it tells
     {ZONE, 0x0011, U8, 0xFF, FIXED},                       // its number there
     {METERING, 0x0000, U48, 0, REPORTED},                  // 0.01 kWh
@@ -70,8 +70,8 @@ RADIO_VALUE_S dp(uint16_t id, uint8_t type, RADIO_BYTES bytes) {
     return {{RADIO_DP_CLUSTER, id}, type, std::move(bytes)};
 }
 
-RADIO_VALUE_S zone_type(uint8_t type) {
-    return {{ZONE, 0x0001}, ENUM16, {type, 0}, false, false};
+RADIO_VALUE_S zone_type(uint16_t type) {
+    return {{ZONE, 0x0001}, ENUM16, ByteWriter().le16(type).take(), false, false};
 }
 
 RADIO_DEVICE_S with_role(const RADIO_ROLE_S& role, RADIO_DEVICE_S row) {
@@ -99,19 +99,6 @@ std::vector<RADIO_DEVICE_S> make_catalogue() {
          MAINS,
          {{1, 0x0051, {ON_OFF, METERING, ELECTRICAL}}}},
         {"door", "_TZ18_homedoor00000001", "TS0203", SLEEPY, {{1, 0x0402, {POWER, ZONE}}}},
-        {"motion",
-         "_TZ18_homemotion000001",
-         "TS0202",
-         SLEEPY,
-         {{1, 0x0402, {POWER, ZONE}}},
-         {zone_type(0x0D)}},
-        {"smoke",
-         "_TZ18_homesmoke0000001",
-         "TS0205",
-         SLEEPY,
-         {{1, 0x0402, {POWER, ZONE}}},
-         {zone_type(0x28)}},
-        {"valve", "_TZ18_homevalve0000001", "TS0049", SLEEPY, {{1, 0x0000, {POWER, ON_OFF}}}},
         {"thermometer",
          "_TZ18_hometemp00000001",
          "TS0201",
@@ -125,6 +112,19 @@ std::vector<RADIO_DEVICE_S> make_catalogue() {
          {{1, 0x0100, {RADIO_DP_CLUSTER}}},
          {dp(1, 1, {0}), dp(2, 2, {0, 0, 0, 0}), dp(3, 3, {'n', 'e', 'w'}), dp(4, 4, {0}),
           dp(5, 5, {0, 0, 0, 0}), dp(6, 0, {})}},
+        {"motion",
+         "_TZ18_homemotion000001",
+         "TS0202",
+         SLEEPY,
+         {{1, 0x0402, {POWER, ZONE}}},
+         {zone_type(0x000D)}},
+        {"smoke",
+         "_TZ18_homesmoke0000001",
+         "TS0205",
+         SLEEPY,
+         {{1, 0x0402, {POWER, ZONE}}},
+         {zone_type(0x0028)}},
+        {"valve", "_TZ18_homevalve0000001", "TS0049", SLEEPY, {{1, 0x0000, {POWER, ON_OFF}}}},
         {"bulb",
          "_TZ18_homebulb00000001",
          "TS0505B",
@@ -187,7 +187,12 @@ std::vector<RADIO_DEVICE_S> make_catalogue() {
           {{COLOUR, 0x0001}, NO_DATA, {}},
           {{COLOUR, 0x0003}, U16, {0, 0x50}},
           {{COLOUR, 0x0004}, U16, {0, 0x54}}}},
-        {"siren", "_TZ18_homesiren0000001", "TS0219", MAINS, {{1, 0x0403, {ZONE, WARNING}}}},
+        {"siren",
+         "_TZ18_homesiren0000001",
+         "TS0219",
+         MAINS,
+         {{1, 0x0403, {ZONE, WARNING}}},
+         {zone_type(0x0225)}},
         {"button",
          "_TZ18_homebutton000001",
          "TS0042",

@@ -15,7 +15,9 @@ namespace {
 
 constexpr int PAIR_MAX = 250, PERMITS = 5;
 constexpr int64_t OPEN_MS = 3000, TAKE_MS = 10000, LOOK_MS = 50;
-constexpr RADIO_ATTR_S ZONE_ENROLLED = {RADIO_ZONE_STATUS.cluster, 0x0000};
+constexpr RADIO_ATTR_S ZONE_ENROLLED = {RADIO_ZONE_STATUS.cluster, 0x0000},
+                       ZONE_TYPE = {RADIO_ZONE_STATUS.cluster, 0x0001};
+constexpr RADIO_ATTR_S SWITCHES[] = {RADIO_ON, {RADIO_DP_CLUSTER, 1}};
 
 struct QUANTITY_S {
     std::string_view name;
@@ -43,16 +45,6 @@ constexpr SETTING_S SETTINGS[] = {
     {{0x0201, 0x0012}, 100, " °C wanted"},
 };
 
-struct CONTACT_S {
-    RADIO_ATTR_S at;
-    const char* names[2];
-};
-constexpr CONTACT_S CONTACTS[] = {
-    {RADIO_ON, {"off", "on"}},
-    {RADIO_ZONE_STATUS, {"closed", "open"}},
-    {{RADIO_DP_CLUSTER, 1}, {"off", "on"}},
-};
-
 bool comes_true(int64_t timeout_ms, const std::function<bool()>& ready) {
     const int64_t until_ms = plat_now_ms() + plat_peer_ms(timeout_ms);
     for (; !ready(); tal_system_sleep(LOOK_MS))
@@ -70,6 +62,17 @@ const char* standing(const RADIO_DEVICE_STATE_S& device) {
     if (device.looking) return "looking";
     if (!device.joined) return "not joined";
     return device.heard ? "joined" : "cut off";
+}
+
+void show_zone(const StandInRadio& radio, const std::string& id, std::ostream& line) {
+    const RADIO_BYTES contact = {0x15, 0x00};
+    const auto status = radio.get(id, RADIO_ZONE_STATUS);
+    if (!status) return;
+    const bool is_alarm = ByteReader(*status).u8() & 1;
+    if (radio.get(id, ZONE_TYPE) == contact)
+        line << (is_alarm ? ", open" : ", closed");
+    else
+        line << (is_alarm ? ", alarm" : ", quiet");
 }
 
 void show_role(const RADIO_DEVICE_STATE_S& device, std::ostream& line) {
@@ -91,10 +94,10 @@ void show(const StandInRadio& radio, const std::string& word, std::ostream& out)
     const RADIO_DEVICE_STATE_S device = named(radio, word);
     std::ostringstream line;
     line << device.id << "  " << std::left << std::setw(15) << device.name << standing(device);
-    for (const CONTACT_S& contact : CONTACTS)
-        for (RADIO_ATTR_S at = contact.at; const auto value = radio.get(device.id, at);
-             at.endpoint++)
-            line << ", " << contact.names[ByteReader(*value).u8() & 1];
+    for (RADIO_ATTR_S at : SWITCHES)
+        for (; const auto value = radio.get(device.id, at); at.endpoint++)
+            line << (ByteReader(*value).u8() & 1 ? ", on" : ", off");
+    show_zone(radio, device.id, line);
     for (const SETTING_S& setting : SETTINGS)
         for (RADIO_ATTR_S at = setting.at; const auto value = radio.get(device.id, at);
              at.endpoint++)
@@ -230,7 +233,8 @@ TOPIC_S radio_commands(StandInRadio& radio, const RADIO_APP_S& app) {
             {"kinds", "", "what can be paired", "kinds", do_kinds},
             {"devices", "", "the devices as they are, whatever the gateway knows", "devices",
              command_on(radio, do_devices)},
-            {"press", "DEVICE [ENDPOINT]", "switch it by hand, open or close it", "press light1",
+            {"press", "DEVICE [ENDPOINT]",
+             "switch it by hand, open or close it, begin or end an alarm", "press light1",
              command_on(radio, do_press)},
             {"sense", "DEVICE WHAT VALUE", "let it measure temperature, humidity, power or battery",
              "sense thermometer1 temperature -5.5", command_on(radio, do_sense)},

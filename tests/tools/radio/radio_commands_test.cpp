@@ -47,7 +47,7 @@ TEST_F(RadioPrompt, PairsWhenTheNetworkIsOpenedAndSaysWhenItIsNot) {
 }
 
 TEST_F(RadioPrompt, ActsOnDevicesAndSaysWhatIsWrong) {
-    for (const char* kind : {"switch", "thermometer", "plug"}) radio_.pair(kind);
+    for (const char* kind : {"switch", "thermometer", "plug", "door", "smoke"}) radio_.pair(kind);
     const struct {
         const char *line, *says;
     } cases[] = {
@@ -55,6 +55,9 @@ TEST_F(RadioPrompt, ActsOnDevicesAndSaysWhatIsWrong) {
         {"sense a002 temperature -5.5", "-5.5 °C, 45 % humidity, 100 % battery"},
         {"sense a002 battery 80", "80 % battery"},
         {"sense plug1 power 60", "off, 60 W"},
+        {"press door1", "looking, open"},
+        {"press smoke1", "looking, alarm"},
+        {"press smoke1", "looking, quiet"},
         {"unplug plug1", "unplugged"},
         {"replug plug1", "looking"},
         {"leave plug1", "not joined"},
