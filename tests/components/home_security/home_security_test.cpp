@@ -150,12 +150,14 @@ TEST_F(Security, ADisarmEndsTheTimeToDisarmAndTellsTheRules) {
     ASSERT_EQ(set_mode("0"), 0);
     EXPECT_THAT(take_notes("end"), ElementsAre("end 1"));
     EXPECT_EQ(home_security_alarm_delay_start(5000, "1"), -1) << "the rule has seen the old mode";
+    ASSERT_EQ(command(R"({"type":"CANCEL_ALARM","uid":"u","tid":"t"})"), 0);
+    EXPECT_THAT(take_notes("end"), ElementsAre("end 2")) << "a rule may sound without an alarm";
 
     ASSERT_EQ(set_mode("1") + home_security_alarm_delay_start(5000, "1"), 0);
     ASSERT_EQ(world.cluster.alarm({0}), 0);
     wait_for_queue();
     EXPECT_EQ(home_security_get_alarm_delay_status(), ALARM_DELAY_IDLE);
-    EXPECT_THAT(take_notes("end"), ElementsAre("end 2"));
+    EXPECT_THAT(take_notes("end"), ElementsAre("end 3"));
 }
 
 TEST_F(Security, TheCloudAndTheRulesChangeTheModeAtOnce) {

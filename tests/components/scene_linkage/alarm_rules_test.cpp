@@ -10,6 +10,7 @@
 #include "smart_frame/dp_command.h"
 #include "smart_frame/dp_reliable.h"
 #include "smart_frame/dp_report.h"
+#include "smart_frame/dp_sync.h"
 #include "test_clock.h"
 
 namespace {
@@ -108,6 +109,26 @@ TEST_F(AlarmRules, ASirenThatMissedItsCommandStartsNoMoreBehindADisarm) {
         EXPECT_EQ(sf_subdev_cmd_flush(), 0);
         lock.lock();
         EXPECT_EQ(siren->find(1)->reliable, !on);  // an "off" still has to arrive
+    }
+}
+
+TEST_F(AlarmRules, ASirenThatWasOutOfReachIsToldAgainInEachAlarm) {
+    ASSERT_EQ(sf_reg_subdev_ops({[](const auto& visit) { visit(get_dev_cntl("b")); },
+                                 [](auto) { return true; }, [](auto) { return 1000; },
+                                 [](auto) { return true; }, [](auto) { return false; }}),
+              0);
+    const std::string siren_on = json("{'cid':'b','dps':{'1':true}}");
+    put(rule("thief", {DOOR_OPENS, ARMED}, {LIGHT_ON}, ALARM));
+    report("b", "{'1':false}");
+    for (int alarm = 0; alarm < 2; alarm++) {
+        arm("1");
+        EXPECT_THAT(open_door(), ElementsAre(LIT));
+        ASSERT_EQ(send_gw_dev_cmd(DP_CMD_AUTOMATION, JSON_PTR(cJSON_Parse(siren_on.c_str()))), 0);
+        pass(60'000, 1000);  // until nobody repeats it any more
+        report("a", "{'1':true}");
+        EXPECT_THAT(commands(), ElementsAre(LIT));
+        report("a", "{'1':false}");
+        arm("0");
     }
 }
 

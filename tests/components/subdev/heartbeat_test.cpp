@@ -184,6 +184,15 @@ TEST_F(Subdev, ChangesAreToldHereWhileTheCloudIsAway) {
     world.net = NET_CLOUD;
     pass(20'000, 1000);
     EXPECT_THAT(take_notes(), ElementsAre(R"(mq 25 {"online":["d2"],"offline":["d1"]})"));
+
+    bool refuses = true;
+    world.broker = [&](const MQC_DONE_CB& done) {
+        done(std::exchange(refuses, false) ? OPRT_COM_ERROR : 0);
+    };
+    (void)rori_iot_fresh_dev_hb("d1");
+    pass(20'000, 1000);
+    constexpr char REPORT[] = R"(mq 25 {"online":["d1"],"offline":[]})";
+    EXPECT_THAT(take_notes("mq"), ElementsAre(REPORT, REPORT));
 }
 
 TEST_F(Subdev, PhonesLearnWhoIsOnline) {

@@ -118,11 +118,14 @@ TEST_F(Subdev, ABindThatFailsEndsAsItShould) {
 TEST_F(Subdev, ABindWaitsForACloudThatDoesNotAnswer) {
     go_online();
     test_cloud().answers[API_BIND] = [](const cJSON* body) -> ANSWER_S {
-        if (json_string(body, "nodeId") == "d") return {"", OPRT_COM_ERROR};
-        return {bind_answer("s1", ONE_DP)};
+        const std::string id = json_string(body, "nodeId");
+        if (id == "d") return {"", OPRT_COM_ERROR};
+        return {id.starts_with("refused") ? "{}" : bind_answer("s1", ONE_DP)};
     };
-    ASSERT_EQ(ask_bind("d"), 0);
+    for (const char* id : {"refused1", "d", "refused2"}) ASSERT_EQ(ask_bind(id), 0);
     pass(60'000, 1000);
+    EXPECT_THAT(take_notes("bound"),
+                testing::UnorderedElementsAre("bound refused1 -2", "bound refused2 -2"));
     ASSERT_EQ(ask_bind("other"), 0);
     pass(1000);
     EXPECT_THAT(take_notes("bound"), ElementsAre("bound other 0"));

@@ -141,11 +141,15 @@ TEST_F(Admission, FindsWhoseInterviewARestartHasCutOff) {
 
 TEST_F(Admission, AdmitsADeviceWhoseAnnouncementIsLost) {
     trust_center(ZB_JOIN_UNSECURED_JOIN);
-    pass(4999);
+    pass(1000);
+    zb_hooks().trust_center_join({NODE + 1, {9}, ZB_JOIN_UNSECURED_JOIN});
+    pass(3999);
     hear_zdo(0x8001, "01 00 efcdab8967452301 3412");  // who it is is no announcement
     EXPECT_THAT(slots(), IsEmpty());
-    pass(1);
-    EXPECT_THAT(slots(), ElementsAre("new"));
+    for (const int later_ms : {1, 1000}) {
+        pass(later_ms);
+        EXPECT_THAT(slots(), ElementsAre("new"));
+    }
 
     for (const auto then : {+[] { announce(); }, +[] { trust_center(ZB_JOIN_DEVICE_LEFT); }}) {
         trust_center(ZB_JOIN_UNSECURED_JOIN);
