@@ -123,6 +123,16 @@ void tell(RADIO_NODE_S& node, RADIO_SLOT_S& slot) {
     device_report(node);
 }
 
+// What a press changes; null: nothing.
+RADIO_SLOT_S* state_of(RADIO_NODE_S& node, uint8_t endpoint) {
+    for (RADIO_ATTR_S at : {RADIO_ON, RADIO_ZONE_STATUS, RADIO_ATTR_S{RADIO_DP_CLUSTER, 1}}) {
+        at.endpoint = endpoint;
+        RADIO_SLOT_S* slot = device_slot(node, at);
+        if (slot && !slot->value.bytes.empty()) return slot;
+    }
+    return nullptr;
+}
+
 // What has a button and no state tells each press by a command.
 struct BUTTON_S {
     uint16_t cluster;  // which it has as a client
@@ -213,13 +223,12 @@ int device_press(RADIO_NODE_S& node, uint8_t endpoint) {
         return role->press(node, endpoint);
     if (const BUTTON_S* button = button_of(node, endpoint))
         return press_button(node, endpoint, *button), 0;
-    for (RADIO_ATTR_S at : {RADIO_ON, RADIO_ZONE_STATUS, RADIO_ATTR_S{RADIO_DP_CLUSTER, 1}}) {
-        at.endpoint = endpoint;
-        const RADIO_SLOT_S* slot = device_slot(node, at);
-        if (!slot || slot->value.bytes.empty()) continue;
-        return device_set(node, at, other_value(slot->value.bytes));
-    }
-    return OPRT_NOT_FOUND;
+    const RADIO_SLOT_S* slot = state_of(node, endpoint);
+    return slot ? device_set(node, slot->value.at, other_value(slot->value.bytes)) : OPRT_NOT_FOUND;
+}
+
+void device_tell(RADIO_NODE_S& node) {
+    if (RADIO_SLOT_S* slot = state_of(node, 1)) tell(node, *slot);
 }
 
 int device_set(RADIO_NODE_S& node, RADIO_ATTR_S at, std::span<const uint8_t> value) {

@@ -135,6 +135,7 @@ uint8_t device_capabilities(const RADIO_NODE_S& node);
 // What a person does. Results as StandInRadio's.
 void device_look_for_network(RADIO_NODE_S& node);
 int device_press(RADIO_NODE_S& node, uint8_t endpoint);
+void device_tell(RADIO_NODE_S& node);  // once more how it stands
 int device_set(RADIO_NODE_S& node, RADIO_ATTR_S at, std::span<const uint8_t> value);
 void device_power(RADIO_NODE_S& node, bool on);
 void device_leave(RADIO_NODE_S& node);  // and forgets all that the network has taught it

@@ -3,7 +3,6 @@
 
 #include "runtime/json_ptr.h"
 #include "runtime/types.h"
-#include "tools/radio/clusters.h"
 #include "tools/radio/role.h"
 #include "tools/radio/world.h"
 
@@ -93,7 +92,7 @@ constexpr FAULT_S FAULTS[] = {
     {"silent", cJSON_IsBool, [](C c) { c.node->silent = c.on(); }, true},
     {"away", cJSON_IsBool, [](C c) { c.node->away = c.on(); }, true},
     {"twice", cJSON_IsBool, [](C c) { c.node->twice = c.on(); }, true},
-    {"tell", cJSON_IsBool, [](C c) { cluster_zone_notify(*c.node, 1); }, true},
+    {"tell", cJSON_IsBool, [](C c) { device_tell(*c.node); }, true},
     {"key_status", is_count, [](C c) { c.node->key_status = uint8_t(c.number()); }, true},
     {"drop", is_count, [](C c) { c.node->frames_to_drop = c.number(); }, true},
     {"drop_answers", is_count, [](C c) { c.node->answers_to_drop = c.number(); }, true},

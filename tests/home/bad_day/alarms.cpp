@@ -85,7 +85,8 @@ void Alarms::expect_silence() {
 }
 
 Alarms::RUN_S Alarms::run() const {
-    return {day_.home.gateway.pid(), day_.home.radio.state().resets};
+    const RADIO_STATE_S radio = day_.home.radio.state();
+    return {day_.home.gateway.pid(), radio.resets, radio.up};
 }
 
 Alarms::STATE_S Alarms::state() {

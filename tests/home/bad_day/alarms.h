@@ -31,6 +31,7 @@ private:
     struct RUN_S {  // of the gateway and its radio
         pid_t pid = 0;
         int resets = 0;
+        bool has_network = false;
         bool operator==(const RUN_S&) const = default;
     };
     struct SIREN_S {

@@ -168,6 +168,7 @@ protected:
     }
 
     BEFORE_S note_before() {
+        day_.pressed.clear();
         return {switches_of(day_),
                 {radio_.state().resets, gateway_.pid()},
                 {day_.second->radio.state().resets, day_.second->program.pid()}};
@@ -188,16 +189,13 @@ protected:
 
     // As each does sooner or later.
     void say_again(const std::string& id) {
-        StandInRadio& radio = radio_of(day_, id);
-        if (radio.state(id)->kind == "door")
-            (void)radio.fault(R"({"device":")" + id + R"(","tell":true})");
-        else
-            for (int i = 0; i < 2; i++) (void)radio.press(id);
+        (void)radio_of(day_, id).fault(R"({"device":")" + id + R"(","tell":true})");
     }
 
+    // Also what was pressed twice: of that the gateway may have heard one alone.
     void expect_changes_to_be_known(const BEFORE_S& before) {
         for (const auto& [id, on] : switches_of(day_)) {
-            if (on == before.switches.at(id)) continue;
+            if (on == before.switches.at(id) && !day_.pressed.contains(id)) continue;
             std::string found;
             const auto is_known = [&] {
                 // A command that was held up may still switch it.

@@ -51,6 +51,7 @@ struct DAY_S {
     StandInPhone phones[2] = {StandInPhone(LAN_NAMESPACE), StandInPhone(LAN_NAMESPACE)};
     std::map<std::string, std::string> screen;  // what it shows of each switch
     int repeats = 0;                            // of what was lost in a home at rest
+    std::set<std::string> pressed;              // since a trouble began
     std::map<std::string, std::string> own;     // devices of the changes, by their names
     Journal journal;
 };

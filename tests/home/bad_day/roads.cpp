@@ -16,14 +16,19 @@ WISH_S other_way(DAY_S& day, const std::string& id) {
     return {{id}, !is_on_at_device(radio_of(day, id), id)};
 }
 
+void press(DAY_S& day, const std::string& id) {
+    day.journal.add("press " + id);
+    (void)day.home.radio.press(id);
+    day.pressed.insert(id);
+}
+
 // Nothing here asks whether it has worked: in a trouble it often won't.
 
 WISH_S by_hand(DAY_S& day) {
     std::vector<std::string> switches = day.large.switches;
     std::erase_if(switches, [&](const std::string& id) { return tells_nothing(day, id); });
     const WISH_S wish = other_way(day, day.one_of(switches));
-    day.journal.add("press " + wish.devices[0]);
-    (void)day.home.radio.press(wish.devices[0]);
+    press(day, wish.devices[0]);
     return wish;
 }
 
@@ -53,23 +58,22 @@ WISH_S by_group(DAY_S& day) {
 WISH_S by_rule(DAY_S& day) {
     const WIRE_S& wire = day.one_of(day.large.wires);
     const WISH_S wish = {{wire.door, wire.light}, other_way(day, wire.door).on};
-    day.journal.add("press " + wire.door);
-    (void)day.home.radio.press(wire.door);
+    press(day, wire.door);
     return wish;
 }
 
 WISH_S by_scene(DAY_S& day) {
     const auto& [scene, light] = day.one_of(day.large.scenes);
     const WISH_S wish = other_way(day, light);
-    day.journal.add(wish.on ? "rule run " + scene : "press " + light);
-    (void)(wish.on ? day.home.cloud.run_rule(scene) : day.home.radio.press(light));
+    if (!wish.on) return press(day, light), wish;
+    day.journal.add("rule run " + scene);
+    (void)day.home.cloud.run_rule(scene);
     return wish;
 }
 
 // Its two sides take turns, the lower one first.
 WISH_S by_rocker(DAY_S& day) {
-    day.journal.add("press " + day.rocker);
-    (void)day.home.radio.press(day.rocker);
+    press(day, day.rocker);
     return {{day.rocker_light}, ++day.rocker_presses % 2 == 0};
 }
 
