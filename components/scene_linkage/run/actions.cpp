@@ -176,11 +176,6 @@ END run_armed_state(WALK_S& at, const ACTION_S& action) {
 
 // --- delays
 
-void look_back(WALK_S& at, size_t place) {
-    const std::span<const ACTION_S> actions = at.exe.rule->action_set;
-    at.begun = dps_of(actions.first(at.run.called_off.value_or(place)));
-}
-
 // An alarm rule gives time to disarm in front of the first thing that it has not begun yet.
 // "Siren on, 3 minutes, siren off" has no such wait.
 bool is_time_to_disarm(const SCENE_LINKAGE_S& rule, size_t place) {
@@ -230,7 +225,7 @@ END run_delay(WALK_S& at, const ACTION_S& action) {
     }
     rule_run_check_alarm(at.run, at.index);
     if (at.run.is_hurried) {
-        look_back(at, at.index);
+        at.begun = rule_run_begun(at.run, at.index);
         return GO_ON;
     }
     if (!at.run.called_off && is_time_to_disarm(*at.exe.rule, at.index))
@@ -274,7 +269,7 @@ constexpr KIND_S KINDS[] = {
 
 int walk(const RULE_RUN_S& run, size_t first, const WALK_S* caller) {
     WALK_S at = {run, first, caller};
-    if (first > 0) look_back(at, first - 1);
+    if (first > 0) at.begun = rule_run_begun(run, first - 1);
     for (const ACTION_SET_S& all = at.exe.rule->action_set; at.index < all.size(); ++at.index) {
         auto action = wanted_part(at, all[at.index]);
         if (action) action = openings_check(*action, at.run.cause);

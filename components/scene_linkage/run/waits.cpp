@@ -33,8 +33,7 @@ void end(std::list<WAIT_S>::iterator wait) {
 
 bool will_give(const WAIT_S& wait, const DP_TARGET_S& dp) {
     const std::span<const ACTION_S> actions = wait.run.exe->rule->action_set;
-    if (wait.run.called_off && !dps_of(actions.first(*wait.run.called_off)).contains(dp))
-        return false;
+    if (wait.run.called_off && !rule_run_begun(wait.run, wait.place).contains(dp)) return false;
     return std::ranges::any_of(actions.subspan(wait.place), [&dp](const ACTION_S& action) {
         const COMMANDS_S commands = commands_of(action);
         return commands.gives_values && commands.dps.contains(dp);
@@ -47,6 +46,16 @@ RULE_RUN_S rule_run_begin(RULE_EXE_S& exe, RunCause cause) {
     static uint64_t runs = 0;
     exe.alarms_ended = home_security_alarms_ended();
     return {exe.shared_from_this(), ++runs, exe.alarms_ended, cause};
+}
+
+DP_VALUES rule_run_begun(const RULE_RUN_S& run, size_t place) {
+    const std::span<const ACTION_S> actions = run.exe->rule->action_set;
+    DP_VALUES begun = dps_of(actions.first(run.called_off.value_or(place)));
+    if (!run.called_off) return begun;
+    for (const CONDITION_S& cond : run.exe->conditions)
+        if (cond.dp_exp.operand == RULE_VALUE(true))
+            begun.insert({{cond.dp_exp.cid, cond.dp_exp.dpid}, "true"});
+    return begun;
 }
 
 void rule_run_check_alarm(RULE_RUN_S& run, size_t place) {

@@ -4,8 +4,9 @@
 // disarms or cancels the alarm with those of alarm rules. Such a run still ends what it has
 // begun, and begins nothing again: of all that stands behind the wait, only those data points
 // are commanded that were in front of it too, and only to values other than the one that they
-// had at first. It does so at its time, and at once in a rule for an armed mode, since whoever
-// disarms wants silence.
+// had at first. An iron that a hand has switched on, and that the rule has waited for, counts as
+// if it were in front. It does so at its time, and at once in a rule for an armed mode, since
+// whoever disarms wants silence.
 #pragma once
 
 #include "scene_linkage/run/commanded.h"
@@ -20,6 +21,9 @@ struct RULE_RUN_S {
     bool is_hurried = false;                // no further wait
 };
 RULE_RUN_S rule_run_begin(RULE_EXE_S& exe, RunCause cause);
+
+// What the run has begun when it comes to the wait at this place.
+DP_VALUES rule_run_begun(const RULE_RUN_S& run, size_t place);
 
 // At the wait at this place: calls the run off if its alarm was ended meanwhile.
 void rule_run_check_alarm(RULE_RUN_S& run, size_t place);

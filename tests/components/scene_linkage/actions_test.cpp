@@ -64,6 +64,23 @@ TEST_F(RuleActions, AChangedRuleStillEndsWhatItHasBegun) {
     EXPECT_THAT(commands(), IsEmpty());
 }
 
+TEST_F(RuleActions, AChangedRuleStillSwitchesOffWhatAHandHasSwitchedOn) {
+    const auto change_while_waiting = [](const std::string& from, const std::string& to) {
+        const auto back_after = [&](int seconds) {
+            put(rule("s", {when("b", "'$dp1','=='," + to)},
+                     {wait(seconds), set("b", "{'1':" + from + '}')}));
+        };
+        report("b", "{'1':" + from + '}');
+        back_after(5);
+        report("b", "{'1':" + to + '}');
+        back_after(9);
+        pass(20'000, 1000);
+        return commands();
+    };
+    EXPECT_THAT(change_while_waiting("false", "true"), ElementsAre(DARK));
+    EXPECT_THAT(change_while_waiting("true", "false"), IsEmpty()) << "a heater stays off";
+}
+
 TEST_F(RuleActions, ALaterRunOfTheRuleDecidesWhenItEnds) {
     const std::string toggle = act("toggle", "b", "{'1':0}");
     const struct {
