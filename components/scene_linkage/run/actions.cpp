@@ -310,13 +310,15 @@ void actions_make_good(const RULE_EXE_S& exe) {
     }
 }
 
-// Not what the rule ends with.
+// Not what the rule ends with, nor what another alarm has begun too.
 void actions_take_back(const RULE_EXE_S& exe) {
     const DP_VALUES begun = dps_of(exe.rule->action_set);
-    const auto is_end = [&begun](const auto& dp) { return begun.at(dp.first) != dp.second; };
+    const auto is_wanted = [&begun](const auto& dp) {
+        return begun.at(dp.first) != dp.second || alarm_waits_to_give(dp.first);
+    };
     for (const ACTION_S& action : exe.rule->action_set) {
         if (action.type != ACT_DP_ISSUE || action.scene) continue;
-        if (const auto first = action_without(action, is_end))
+        if (const auto first = action_without(action, is_wanted))
             dp_reliable_take_back(JSON_PTR(cJSON_Parse(first->command.c_str())));
     }
 }

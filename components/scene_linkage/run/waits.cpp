@@ -31,12 +31,22 @@ void end(std::list<WAIT_S>::iterator wait) {
     actions_go_on(ended.run, ended.place);
 }
 
+bool is_alarm(const RULE_RUN_S& run) {
+    return run.exe->rule->ruleType == RULE_TYPE_ALARM;
+}
+
+// Whoever disarms calls alarms off, and what is called off only ends what it has begun.
 bool will_give(const WAIT_S& wait, const DP_TARGET_S& dp) {
-    const std::span<const ACTION_S> actions = wait.run.exe->rule->action_set;
-    if (wait.run.called_off && !rule_run_begun(wait.run, wait.place).contains(dp)) return false;
-    return std::ranges::any_of(actions.subspan(wait.place), [&dp](const ACTION_S& action) {
+    const RULE_RUN_S& run = wait.run;
+    const DP_VALUES begun = rule_run_begun(run, wait.place);
+    const auto first = begun.find(dp);
+    if (first == begun.end() && (run.called_off || is_alarm(run))) return false;
+    const std::span<const ACTION_S> actions = run.exe->rule->action_set;
+    return std::ranges::any_of(actions.subspan(wait.place), [&](const ACTION_S& action) {
         const COMMANDS_S commands = commands_of(action);
-        return commands.gives_values && commands.dps.contains(dp);
+        const auto next = commands.dps.find(dp);
+        return commands.gives_values && next != commands.dps.end() &&
+               !(run.called_off && next->second == first->second);
     });
 }
 
@@ -59,7 +69,7 @@ DP_VALUES rule_run_begun(const RULE_RUN_S& run, size_t place) {
 }
 
 void rule_run_check_alarm(RULE_RUN_S& run, size_t place) {
-    if (run.exe->rule->ruleType != RULE_TYPE_ALARM) return;
+    if (!is_alarm(run)) return;
     if (run.alarms_ended == home_security_alarms_ended()) return;
     if (!run.called_off) run.called_off = place;
     run.is_hurried = alarm_rule_asks_for_mode(*run.exe);
@@ -80,7 +90,13 @@ bool rule_waits_to_disarm(const RULE_EXE_S& exe) {
     });
 }
 
+bool alarm_waits_to_give(const DP_TARGET_S& dp) {
+    return std::ranges::any_of(
+        waits(), [&dp](const WAIT_S& wait) { return is_alarm(wait.run) && will_give(wait, dp); });
+}
+
 bool rule_waits_to_give(const RULE_RUN_S& than, const DP_TARGET_S& dp) {
+    if (is_alarm(than)) return alarm_waits_to_give(dp);
     return std::ranges::any_of(waits(), [&](const WAIT_S& wait) {
         return wait.run.number > than.number && wait.run.exe->rule->id == than.exe->rule->id &&
                will_give(wait, dp);
@@ -93,10 +109,6 @@ void rule_waits_call_off(const RULE_EXE_S& exe) {
 }
 
 void rule_waits_end_alarm() {
-    for (const int type : {LINKAGE_OWN, LINKAGE_CLUSTER})
-        for (const RULE_EXE_PTR& exe : rule_index_all(type))
-            if (exe->rule->ruleType == RULE_TYPE_ALARM && alarm_rule_asks_for_mode(*exe))
-                actions_take_back(*exe);
     std::list<WAIT_S> hurried;
     for (auto wait = waits().begin(); wait != waits().end();) {
         const auto next = std::next(wait);
@@ -104,6 +116,10 @@ void rule_waits_end_alarm() {
         if (wait->run.is_hurried) hurried.splice(hurried.end(), waits(), wait);
         wait = next;
     }
+    for (const int type : {LINKAGE_OWN, LINKAGE_CLUSTER})
+        for (const RULE_EXE_PTR& exe : rule_index_all(type))
+            if (exe->rule->ruleType == RULE_TYPE_ALARM && alarm_rule_asks_for_mode(*exe))
+                actions_take_back(*exe);
     for (const WAIT_S& wait : hurried) actions_go_on(wait.run, wait.place);
 }
 

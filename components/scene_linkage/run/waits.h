@@ -33,8 +33,10 @@ void rule_run_check_alarm(RULE_RUN_S& run, size_t place);
 int rule_wait_start(const RULE_RUN_S& run, size_t place, int64_t delay_ms, bool is_to_disarm);
 
 bool rule_waits_to_disarm(const RULE_EXE_S& exe);
-// Whether a later run of the same rule will give this data point its value.
+// Whether the value of this data point is up to another run that waits: a later one of the same
+// rule; or any of an alarm rule that has begun it too, since many alarms share one siren.
 bool rule_waits_to_give(const RULE_RUN_S& than, const DP_TARGET_S& dp);
+bool alarm_waits_to_give(const DP_TARGET_S& dp);
 
 void rule_waits_call_off(const RULE_EXE_S& exe);
 void rule_waits_end_alarm();

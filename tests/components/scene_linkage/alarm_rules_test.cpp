@@ -16,6 +16,7 @@
 namespace {
 
 constexpr char ALARM[] = "'ruleType':4";
+const std::string SMOKE = when("a", "'$dp2','==',true");
 const std::string ARMED = when("", "'$mode','==','1'", "'entityType':12,'trigger':1");
 
 class AlarmRules : public Rules {
@@ -70,6 +71,38 @@ TEST_F(AlarmRules, TheSirenSoundsItsTimeAtEachAlarmAndADisarmEndsIt) {
     EXPECT_THAT(commands(), IsEmpty());
 }
 
+TEST_F(AlarmRules, TheLastAlarmSilencesTheSirenThatAllShare) {
+    put(rule("thief", {DOOR_OPENS, ARMED}, {LIGHT_ON, wait(20), LIGHT_OFF}, ALARM));
+    const auto smoke = [](const TEXTS& conditions, const TEXTS& actions) {
+        put(rule("fire", conditions, actions, ALARM));
+        for (const char* state : {"{'1':false,'2':false}", "{'2':true}"}) {
+            arm("1");
+            pass(2000, 1000);
+            report("a", state);
+        }
+        pass(10'000, 1000);
+        return commands();
+    };
+    EXPECT_THAT(smoke({SMOKE}, {LIGHT_ON, wait(60), LIGHT_OFF}), ElementsAre(LIT));
+    EXPECT_THAT(open_door(25'000), ElementsAre(LIT));
+    EXPECT_THAT(open_door(10'000), ElementsAre(LIT));
+    arm("0");
+    EXPECT_THAT(commands(), IsEmpty());
+    pass(15'000, 1000);
+    EXPECT_THAT(commands(), ElementsAre(DARK));
+
+    // Nobody leaves it to a run that may end no siren: one with time to disarm, or one that is
+    // called off in a pause.
+    EXPECT_THAT(smoke({SMOKE, ARMED}, {wait(50), LIGHT_ON, wait(60), LIGHT_OFF}), IsEmpty());
+    EXPECT_THAT(open_door(25'000), ElementsAre(LIT, DARK));
+    arm("0");
+    EXPECT_THAT(smoke({SMOKE}, {LIGHT_ON, wait(9), LIGHT_OFF, wait(60), LIGHT_ON}),
+                ElementsAre(LIT, DARK));
+    EXPECT_THAT(open_door(), ElementsAre(LIT));
+    arm("0");
+    EXPECT_THAT(commands(), ElementsAre(DARK));
+}
+
 TEST_F(AlarmRules, ADisarmStartsNoSirenAgain) {
     const struct {
         const char* what;
@@ -98,17 +131,22 @@ TEST_F(AlarmRules, ADisarmStartsNoSirenAgain) {
 
 TEST_F(AlarmRules, ASirenThatMissedItsCommandStartsNoMoreBehindADisarm) {
     put(rule("thief", {DOOR_OPENS, ARMED}, {LIGHT_ON, wait(9), LIGHT_OFF}, ALARM));
+    put(rule("fire", {SMOKE}, {LIGHT_ON, wait(9), LIGHT_OFF}, ALARM));
     const auto siren = get_dev_cntl("b");
-    for (const bool on : {true, false}) {
+    const struct {
+        bool on, is_smoke, still_has_to_arrive;
+    } cases[] = {{true, false, false}, {false, false, true}, {true, true, true}};
+    for (const auto& c : cases) {
         arm("1");
+        if (c.is_smoke) report("a", "{'2':true}");
         std::unique_lock lock(siren->mtx);
-        const OBJ_DP_S value = dp_make(1, PROP_BOOL, on);
+        const OBJ_DP_S value = dp_make(1, PROP_BOOL, c.on);
         dp_reliable_mark(*siren, *siren->find(1), value, true, plat_now_ms());
         lock.unlock();
         arm("0");
         EXPECT_EQ(sf_subdev_cmd_flush(), 0);
         lock.lock();
-        EXPECT_EQ(siren->find(1)->reliable, !on);  // an "off" still has to arrive
+        EXPECT_EQ(siren->find(1)->reliable, c.still_has_to_arrive);
     }
 }
 
@@ -134,8 +172,7 @@ TEST_F(AlarmRules, ASirenThatWasOutOfReachIsToldAgainInEachAlarm) {
 
 TEST_F(AlarmRules, TheTimeToDisarmIsOneForAllRules) {
     put(rule("siren", {DOOR_OPENS, ARMED}, {wait(5), LIGHT_ON}, ALARM));
-    put(rule("lamps", {when("a", "'$dp2','==',true"), ARMED}, {wait(9), set("c", "{'1':true}")},
-             ALARM));
+    put(rule("lamps", {SMOKE, ARMED}, {wait(9), set("c", "{'1':true}")}, ALARM));
     arm("1");
     EXPECT_THAT(open_door(3000), IsEmpty());
     report("a", "{'2':true}");
