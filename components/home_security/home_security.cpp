@@ -91,8 +91,7 @@ void set_timer(STATE_S& st) {
     st.timer.start(next_ms - plat_now_ms());
 }
 
-// The power has failed in the time to leave. Whoever was leaving may still be there, and what is
-// open counts at its end.
+// The power has failed in the time to leave. Whoever was leaving may still be there.
 void arm_again(SECURITY_S& security, int32_t delay_s) {
     if (security.mode == SECURITY_DISARMED) return;
     security.arm_countdown = COUNTDOWN_S{plat_now_ms() + delay_s * int64_t{1000}, {}};

@@ -177,12 +177,7 @@ void SecurityEvent::repeat_mode(const SECURITY_MODE_CMD_S& cmd,
     PR_WARN("The same of mode.alarm_status:%d.", st_.alarm_status);
     const bool is_disarmed = st_.mode == SECURITY_DISARMED;
     if (st_.alarm_status == 1 || is_disarmed) tell(hook_mode(st_.mode, 0, true));
-    if (!is_disarmed) {
-        // Never a longer one: whoever has broken in may have left a door open.
-        std::vector<std::string> left = st_.ignored;
-        if (open) std::erase_if(left, [&](auto& id) { return !std::ranges::count(*open, id); });
-        return correct_ignored(std::move(left));
-    }
+    if (!is_disarmed) return shorten_ignored(open);
     // Some alarms, such as smoke, come in a disarmed home too.
     const bool is_under_way = st_.alarm_status != 0 || is_alarm_pending();
     end_alarm(cmd.from);
@@ -212,10 +207,10 @@ uint32_t SecurityEvent::arm(const SECURITY_MODE_CMD_S& cmd, uint32_t delay_s,
     return delay_s;
 }
 
-void SecurityEvent::correct_ignored(std::vector<std::string> dev_ids) {
-    if (dev_ids == st_.ignored) return;
-    st_.ignored = std::move(dev_ids);
-    step.write_ignored = true;
+// Nothing comes on the list: whoever leaves just now, or has broken in, may have left a door open.
+void SecurityEvent::shorten_ignored(const std::optional<std::vector<std::string>>& open) {
+    const auto is_shut = [&](const std::string& id) { return std::ranges::count(*open, id) == 0; };
+    if (open && std::erase_if(st_.ignored, is_shut) > 0) step.write_ignored = true;
 }
 
 void SecurityEvent::stop_arm_delay(std::string_view tid) {
@@ -244,7 +239,7 @@ void SecurityEvent::time_passes(const std::optional<SECURITY_OPEN_S>& open) {
     const DUE_E arming = is_unasked ? DUE_E::nothing : take_due(st_.arm_countdown, now_.ms);
     if (arming == DUE_E::end) {
         PR_DEBUG("Security time out.");
-        if (open->dev_ids && open->mode == st_.mode) correct_ignored(*open->dev_ids);
+        if (open->mode == st_.mode) shorten_ignored(open->dev_ids);
         step.write_mode = true;  // it is in effect
         tell(hook_stage(STAGE_ARMED));
         report_state("");

@@ -135,7 +135,7 @@ private:
                      const std::optional<std::vector<std::string>>& open);
     uint32_t arm(const SECURITY_MODE_CMD_S& cmd, uint32_t delay_s,
                  std::vector<std::string> ignored);
-    void correct_ignored(std::vector<std::string> dev_ids);
+    void shorten_ignored(const std::optional<std::vector<std::string>>& open);
     void stop_arm_delay(std::string_view tid);
     void disarm(std::string_view tid);
     void end_alarm(SECURITY_FROM_E from);

@@ -68,8 +68,8 @@ bool holds_already(const CONDITION_S& cond) {
         PR_DEBUG("Dev:%s is offliine, will skip.", uni_printable(exp.cid).c_str());
         return false;
     }
-    // That a lock was opened once doesn't leave it open.
-    if (sf_dp_is_event(exp.cid, exp.dpid)) return false;
+    // That a lock was opened once doesn't leave it open, nor does whoever has passed a sensor.
+    if (sf_dp_is_event(exp.cid, exp.dpid) || cond_is_movement(cond)) return false;
     const auto value = dp_exp_local_value_get(exp.cid, exp.dpid);
     return value && dp_exp_compare(exp, *value);
 }
@@ -109,9 +109,12 @@ std::vector<std::string> alarm_rules_open_devices(std::string_view mode) {
     for (const RULE_EXE_PTR& exe : rule_index_all(LINKAGE_OWN) | std::views::reverse) {
         if (std::ranges::none_of(exe->conditions, asks_for_mode)) continue;
         PR_DEBUG("home security found ignore dev.");
-        for (const CONDITION_S& cond : exe->conditions)
-            if (std::ranges::count(ids, cond.dp_exp.cid) == 0 && holds_already(cond))
-                ids.push_back(cond.dp_exp.cid);
+        for (size_t i = 0; i < exe->conditions.size(); ++i) {
+            const CONDITION_S& cond = exe->conditions[i];
+            if (!holds_already(cond)) continue;
+            cond_state_know(cond, exe->states[i]);
+            if (std::ranges::count(ids, cond.dp_exp.cid) == 0) ids.push_back(cond.dp_exp.cid);
+        }
     }
     return ids;
 }

@@ -18,5 +18,6 @@ bool alarm_rule_asks_for_mode(const RULE_EXE_S& exe);
 // The mode that the rule has found when it fired; empty: none.
 std::string alarm_rule_mode(const RULE_EXE_S& exe);
 
-// The devices that would raise the alarm at once if the home were armed so now.
+// The devices that stand open for this mode. That one tells so once more raises no alarm, whether
+// it is bypassed or not.
 std::vector<std::string> alarm_rules_open_devices(std::string_view mode);

@@ -51,6 +51,7 @@ TEST(SecurityPowerCut, BeginsTheTimeToLeaveAnew) {
     const TempDir dir;
     one_life([&] {
         open_store(dir.path());
+        world.rules = [](auto, TEXTS& dev_ids) { return dev_ids = {"door1", "door2"}, 0; };
         ASSERT_EQ(set_mode("1"), 0);
     });
     one_life([&] {

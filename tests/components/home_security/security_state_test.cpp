@@ -191,12 +191,12 @@ TEST_F(Machine, ADisarmEndsTheTimeToLeaveAndACancelDoesNot) {
     EXPECT_FALSE(security_next_ms(st));
 }
 
-TEST_F(Machine, BypassesWhatIsOpenWhenTheTimeToLeaveEnds) {
-    mode({"1"}, 1, TEXTS{"front", "window"});
+TEST_F(Machine, BypassesWhatStaysOpenThroughTheTimeToLeave) {
+    mode({"1"}, 1, TEXTS{"front", "window", "attic"});
     now_ms = 1000;
     happen(&SecurityEvent::time_passes, std::nullopt);
     EXPECT_TRUE(st.arm_countdown) << "nobody has asked the rules";
-    open = TEXTS{"window", "attic"};
+    open = TEXTS{"window", "back", "attic"};
     next_deadline();
     EXPECT_THAT(st.ignored, ElementsAre("window", "attic"));
     EXPECT_TRUE(step.write_ignored);
@@ -204,7 +204,7 @@ TEST_F(Machine, BypassesWhatIsOpenWhenTheTimeToLeaveEnds) {
     mode({"1"}, 1, std::nullopt);
     EXPECT_THAT(st.ignored, ElementsAre("window", "attic"));
     mode({"1"}, 1, TEXTS{"back", "attic"});
-    EXPECT_THAT(st.ignored, ElementsAre("attic")) << "never more";
+    EXPECT_THAT(st.ignored, ElementsAre("attic"));
 }
 
 TEST_F(Machine, AnArmingBeginsWithATimeToDisarm) {

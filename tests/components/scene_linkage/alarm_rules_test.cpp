@@ -198,6 +198,22 @@ TEST_F(AlarmRules, ADoorThatWasOpenAtArmingIsBypassed) {
     EXPECT_THAT(open_door(2000), IsEmpty());
 }
 
+TEST_F(AlarmRules, WhoeverLeavesAtTheLastMomentLeavesAGuardedHome) {
+    report("c", "{'4':'pir'}");
+    put(rule("door", {DOOR_OPENS, ARMED}, {LIGHT_ON}, ALARM));
+    put(rule("hall", {when("c", "'$dp4','==','pir'"), ARMED}, {LIGHT_OFF}, ALARM));
+    arm("1", 10);
+    pass(9000, 1000);
+    report("a", "{'1':true}");
+    report("c", "{'4':'pir'}");
+    pass(2000, 1000);
+    report("a", "{'1':true}");  // it tells it once more
+    EXPECT_THAT(commands(), IsEmpty());
+    EXPECT_THAT(open_door(), ElementsAre(LIT));
+    report("c", "{'4':'pir'}");
+    EXPECT_THAT(commands(), ElementsAre(DARK));
+}
+
 TEST_F(AlarmRules, ADisarmStopsWhatIsDeferredOrDue) {
     put(rule("thief", {DOOR_OPENS, ARMED}, {LIGHT_ON}, ALARM));
     arm("1");
@@ -250,7 +266,7 @@ TEST_F(AlarmRules, TheCheckAtArmingListsWhatHoldsAlready) {
     EXPECT_THAT(listed({DOOR_OPENS}, "2"), IsEmpty());
     EXPECT_THAT(listed({when("a", "'$dp3','>',60"), when("a", "'$dp2'", "'condType':2"),
                         when("c", "'$dp1','==',false"), when("gw1", "'$dp1','==',true"),
-                        when("b", "'$dp1','==',true"),
+                        when("b", "'$dp1','==',true"), when("a", "'$dp4','==','pir'"),
                         when("a", "'$dp1','==',true", "'extraInfo':{'skipCheck':1}")}),
                 IsEmpty());
     world.offline_device = "a";
