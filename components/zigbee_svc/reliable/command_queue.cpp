@@ -151,7 +151,7 @@ bool CommandQueue::waits_for_older(const LOCK_CMD_NODE_S& node, int64_t now_ms) 
     for (const LOCK_CMD_NODE_S& older : nodes_) {
         if (&older == &node) return false;
         if (older.desc.ack_type == ACK_TO_CLOUD && has_sends_left(older, now_ms) &&
-            older.desc.dpid != node.desc.dpid && older.desc.dev_id == node.desc.dev_id)
+            older.desc.dev_id == node.desc.dev_id)
             return true;
     }
     return false;

@@ -13,9 +13,9 @@
 // same wish once more, as of somebody who taps again, makes no further frame: it only
 // begins those 16 s anew.
 //
-// Commands whose results the cloud awaits make, change and delete codes. One for another DP
-// waits until the older ones are answered, or were sent for the last time: an "add" that is
-// repeated behind its "delete" would open the door to somebody.
+// Commands whose results the cloud awaits make, change and delete codes. Each waits until the
+// older ones are answered, or were sent for the last time: a code that is repeated behind its
+// correction or its deletion would open the door to somebody.
 #pragma once
 
 #include <cstdint>

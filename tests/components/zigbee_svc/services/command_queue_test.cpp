@@ -60,9 +60,9 @@ TEST_P(Queue, RepeatsSpacesAndReplaces) {
         {"repeats", {password("a", 1)}, 0, "a1@0 a1@9 a1@18 "},
         {"a duplicate", {password("a", 1), password("a", 1)}, 0, "a1@0 a1@9 a1@18 "},
         {"spacing",
-         {password("a", 1), password("a", 2), password("b", 1)},
+         {password("a", 1), status(2), password("b", 1)},
          0,
-         "a1@0 b1@0 a2@3 a1@9 b1@9 a2@12 a1@18 b1@18 a2@21 "},
+         "a1@0 b1@0 a2@3 a1@9 b1@9 a1@18 b1@18 "},
         {"an unlock first", {password("a", 1), unlock("a", 9)}, 0, "a9@0 a1@3 a9@9 a1@12 a1@21 "},
         {"the newer unlock",
          {unlock("a", 1), unlock("b", 1), unlock("a", 0)},
@@ -96,14 +96,19 @@ TEST_P(Queue, WhoeverTapsAgainMakesNoFurtherFrame) {
     EXPECT_THAT(keeps_ms_, ElementsAre(7500, 7500, 2000));
 }
 
-TEST_P(Queue, NoCodeIsMadeBehindItsDeletion) {
-    LOCK_CMD_S deletion = password("a", 2);
-    deletion.dpid = 25;
-    add(password("a", 1));
-    add(deletion);
-    add(password("b", 1));
-    walk_until(60);
-    EXPECT_EQ(sent_, "a1@0 b1@0 a1@9 b1@9 a1@18 b1@18 a2@21 a2@30 a2@39 ");
+TEST_P(Queue, NoCodeComesBackBehindItsCorrectionOrItsDeletion) {
+    for (const uint8_t dpid : {24, 25}) {
+        SCOPED_TRACE(int{dpid});
+        now_s_ = 0;
+        sent_.clear();
+        LOCK_CMD_S newer = password("a", 2);
+        newer.dpid = dpid;
+        add(password("a", 1));
+        add(newer);
+        add(password("b", 1));
+        walk_until(60);
+        EXPECT_EQ(sent_, "a1@0 b1@0 a1@9 b1@9 a1@18 b1@18 a2@21 a2@30 a2@39 ");
+    }
 }
 
 TEST_P(Queue, AnyNumberOfTheCommandAnswersItButOnlyFromItsDevice) {
