@@ -193,6 +193,7 @@ RADIO_ZCL_E on_query(RADIO_CALL_S&) {
 
 void on_time(RADIO_NODE_S& node, uint16_t, ByteReader& in) {
     node.lock.time = in.be32();
+    node.lock.time_ms = plat_now_ms();
     catch_up(node);
 }
 
@@ -212,6 +213,10 @@ void on_remote(RADIO_NODE_S& node, uint16_t, ByteReader& in) {
     node.lock.remote_passwords += in.be16() == 0;
 }
 
+uint32_t time_of(const RADIO_LOCK_S& lock) {
+    return lock.time == 0 ? 0 : lock.time + uint32_t((plat_now_ms() - lock.time_ms) / 1000);
+}
+
 int press(RADIO_NODE_S& node, uint8_t button) {
     RADIO_LOCK_S& lock = node.lock;
     if (button > 2) return OPRT_NOT_FOUND;
@@ -220,7 +225,7 @@ int press(RADIO_NODE_S& node, uint8_t button) {
         return 0;
     }
     ByteWriter report = own_frame(node);
-    report.u8(lock.time != 0).be32(lock.time).u8(DP_KEY_USED).u8(VALUE).be16(4);
+    report.u8(lock.time != 0).be32(time_of(lock)).u8(DP_KEY_USED).u8(VALUE).be16(4);
     lock.reports.push_back(report.be32(uint32_t(++lock.key_uses)).take());
     catch_up(node);
     return 0;

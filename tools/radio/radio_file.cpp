@@ -82,7 +82,7 @@ void members(Object& o, RADIO_SCENE_S& s) {
 }
 
 void members(Object& o, RADIO_LOCK_S& l) {
-    o("key", l.key)("dynamicKey", l.dynamic_key)("time", l.time)("hasCloud", l.has_cloud);
+    o("key", l.key)("dynamicKey", l.dynamic_key)("hasCloud", l.has_cloud);
     o("openings", l.openings)("keyUses", l.key_uses)("fingers", l.fingers);
 }
 

@@ -44,7 +44,8 @@ struct RADIO_SCENE_S {
 struct RADIO_LOCK_S {
     RADIO_BYTES key{};  // of the session; empty: it has none, as the next
     RADIO_BYTES dynamic_key{};
-    uint32_t time = 0;  // as it was told last; 0: it doesn't know
+    uint32_t time = 0;    // as it was told last; 0: it doesn't know. Not stored, as the next
+    int64_t time_ms = 0;  // when that was, by plat_now_ms
     bool has_cloud = false;
     int openings = 0;  // by commands
     int key_uses = 0;  // by hand
