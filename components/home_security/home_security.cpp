@@ -46,6 +46,7 @@ struct SHOWN_S {
     int alarm_delay = ALARM_DELAY_IDLE;
     int64_t alarm_delay_end_ms = 0;
     uint32_t alarms_ended = 0;
+    MODE_GIVEN_S given = {};
 };
 
 void on_timer();
@@ -78,7 +79,7 @@ void show(STATE_S& st) {
     const SECURITY_S& now = st.security;
     SHOWN_S shown = {now.mode,         now.ignored,     now.arm_countdown.has_value(),
                      now.alarm_status, now.alarm_delay, now.alarm_delay_end_ms,
-                     now.alarms_ended};
+                     now.alarms_ended, now.given};
     const std::lock_guard lock(st.mtx);
     std::swap(st.shown, shown);
 }
@@ -110,6 +111,7 @@ void load(STATE_S& st) {
         security.mode = record.mode;
         security.default_delay_s = record.default_delay_s;
         security.sid = record.sid;
+        security.given.sid = record.sid;
         security.ignored = security_ignored_read();
         if (const int32_t delay_s = security_arm_delay_read())
             arm_again(security, std::max(delay_s, ARM_AGAIN_MIN_S));
@@ -125,7 +127,8 @@ void note_unsaved(STATE_S& st, const SECURITY_STEP_S& step) {
     if (!step.write_mode && !step.write_ignored) return;
     const SECURITY_S& security = st.security;
     const auto arm_delay_s = int32_t(countdown_left_s(security.arm_countdown, plat_now_ms()));
-    UNSAVED_S unsaved = {{security.mode, security.default_delay_s, security.sid, arm_delay_s}, {}};
+    UNSAVED_S unsaved = {{security.mode, security.default_delay_s, security.given.sid, arm_delay_s},
+                         {}};
     // An unread record may have a list that belongs to it.
     if (step.write_ignored || !st.loaded || (st.unsaved && st.unsaved->ignored))
         unsaved.ignored = security.ignored;
@@ -379,6 +382,10 @@ int rori_iot_home_security_set(std::string_view mode, std::string_view origin,
 
 std::string home_security_get_mode() {
     return ask(&SHOWN_S::mode);
+}
+
+bool home_security_mode_is_newer(std::string_view dev_id, TIME_S event_time) {
+    return ask([&](const SHOWN_S& now) { return now.given.is_after(dev_id, event_time); });
 }
 
 int home_security_get_alarm_info(HOME_SECURITY_ALARM_INFO_S& info) {

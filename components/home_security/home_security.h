@@ -61,6 +61,9 @@ int rori_iot_home_security_set(std::string_view mode, std::string_view origin,
                                std::string_view delays = {});
 
 std::string home_security_get_mode();
+// Whether the home was given its mode after this event of a device, by the clock of each. A
+// device tells its events in order, so a mode that a rule has given for its sake isn't newer.
+bool home_security_mode_is_newer(std::string_view dev_id, TIME_S event_time);
 int home_security_get_alarm_info(HOME_SECURITY_ALARM_INFO_S& info);
 
 // 1 for all devices during the arm delay, and afterwards for those that would have

@@ -86,6 +86,12 @@ uint32_t countdown_left_s(const std::optional<COUNTDOWN_S>& countdown, int64_t n
     return uint32_t((countdown->end_ms - now_ms + SECOND_MS - 1) / SECOND_MS);
 }
 
+bool MODE_GIVEN_S::is_after(std::string_view dev_id, TIME_S event_time) const {
+    constexpr int64_t CLOCKS_DIFFER_S = 30;
+    if (event_time <= CLOCK_SET_AFTER || !has_both_numbers(sid) || origin == dev_id) return false;
+    return event_time + CLOCKS_DIFFER_S < numbers_of(sid).time;
+}
+
 std::optional<int64_t> security_next_ms(const SECURITY_S& state) {
     std::optional<int64_t> next_ms;
     for (const std::optional<COUNTDOWN_S>& countdown : {state.arm_countdown, state.alarm_countdown})
@@ -119,6 +125,7 @@ void SecurityEvent::set_mode(const SECURITY_MODE_CMD_S& cmd, std::optional<uint3
         st_.mode = cmd.mode;
     }
     take_sender(sid, cmd.origin);
+    st_.given = {st_.sid, st_.origin};
     st_.from = cmd.from;
     step.write_mode = true;
 

@@ -44,8 +44,17 @@ struct ALARM_DEV_S {
     std::string dp_value = {};  // as JSON; empty: of a kind that is not reported
 };
 
+// Who has given the mode, and when.
+struct MODE_GIVEN_S {
+    std::string sid;
+    std::string origin;
+
+    bool is_after(std::string_view dev_id, TIME_S event_time) const;
+};
+
 struct SECURITY_S {
     std::string mode = std::string(SECURITY_DISARMED);
+    MODE_GIVEN_S given;
     int32_t default_delay_s = 60;      // of a mode without a setting
     std::vector<std::string> ignored;  // device ids
 

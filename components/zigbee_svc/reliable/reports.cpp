@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "gw_cntl/gw_cntl.h"
+#include "home_security/home_security.h"
 #include "rori_z3/dp_record.h"
 #include "rori_z3/frames/own_cluster.h"
 #include "rori_z3/hooks/local_control.h"
@@ -68,6 +69,12 @@ NAME_S name_of(std::span<const uint8_t> payload) {
     ByteReader in(payload);
     const uint16_t seq = in.be16();
     return {seq, in.u8() == FLAG_OWN_TIME ? in.be32() : 0};
+}
+
+// Other devices tell by such a report what still holds, as smoke does.
+bool is_overtaken(const DEV_IF_S& dev, const NAME_S& name) {
+    return rori_z3_uddd_category(dev.uddd) == Z3_CAT_LOCK &&
+           home_security_mode_is_newer(dev.id, name.time);
 }
 
 // --- on its way to the cloud
@@ -221,13 +228,14 @@ int rori_reliable_dp_rept_process(const TY_APS_FRAME_S& frame, const DEV_IF_S& d
     std::unique_lock lock(st.mtx);
     const DEVICE_PTR device = device_of(st, dev.id);
     const ARRIVAL_E arrival = arrive(*device, name, has_cloud, arrived);
-    const bool is_repeat = std::ranges::count(device->heard, name) > 0;
+    const bool was_heard = std::ranges::count(device->heard, name) > 0;
     lock.unlock();
 
     if (arrival == IGNORE) return 0;
     PR_DEBUG("%s", arrival == ACKNOWLEDGE ? "record repeat" : "record not found");
     if (arrival == ACKNOWLEDGE)
         return z3_work_post([dev, payload] { LOG_CALL(rori_reliable_dp_rept_ack(dev, payload)); });
+    const bool is_repeat = was_heard || is_overtaken(dev, name);
     const int ret = gw_thread_pool_temp_add(st.jobs, [=]() mutable {
         rori_reliable_dp_rept(dev, payload, is_repeat, arrived);
         if (end_attempt(dev.id, *device, name, arrived))

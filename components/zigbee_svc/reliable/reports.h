@@ -5,7 +5,8 @@
 // Number and time name a report. One of the last ten that arrived is only acknowledged
 // again. A repeat is ignored while the cloud's answer is awaited or the cloud is away,
 // so phones and rules see the event at once, and not with each repeat. To rules, a later
-// repeat only tells how things were, even after a restart.
+// repeat only tells how things were, even after a restart. So does what a lock dates before the
+// home was given its mode: an old opening must not disarm a home that was left since.
 //
 // Call from any thread; the reports wait for the cloud in a temporary one.
 #pragma once

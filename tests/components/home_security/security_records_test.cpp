@@ -69,6 +69,39 @@ TEST(SecurityPowerCut, BeginsTheTimeToLeaveAnew) {
     });
 }
 
+TEST(SecurityRecords, TellWhichEventsWereBeforeTheMode) {
+    const TempDir dir;
+    const char alarm[] = R"({"type":"ENTER_ALARM","tid":"t","sid":"c17000000000001","info":[]})";
+    one_life([&] {
+        open_store(dir.path());
+        const struct {
+            const char* what;
+            SECURITY_MODE_CMD_S given;
+            TIME_S event_time;
+            bool is_newer;
+        } cases[] = {
+            {"an old event", {"1", "u", "", "c17000000000001"}, 1699999969, true},
+            {"clocks differ", {"1", "u", "", "c17000000000002"}, 1699999970, false},
+            {"by another gateway", {"0", "", "", "d17000000000003"}, 1699999969, true},
+            {"whose clock isn't set", {"0", "", "", "d00001000000004"}, 1699999969, false},
+            {"nor is the lock's", {"1", "u", "", "c17000000000005"}, 100000, false},
+            {"by the lock's own rule", {"0", "lock"}, 1699999969, false},
+            {"by another's", {"1", "door"}, 1699999969, true},
+            {"before an alarm", {"1", "u", "", "c16999999990006"}, 1699999969, false},
+        };
+        for (const auto& c : cases) {
+            ASSERT_EQ(home_security_mode_set(c.given), 0);
+            ASSERT_EQ(command(alarm), 0);
+            EXPECT_EQ(home_security_mode_is_newer("lock", c.event_time), c.is_newer) << c.what;
+        }
+    });
+    one_life([&] {
+        open_store(dir.path());
+        EXPECT_TRUE(home_security_mode_is_newer("lock", 1699999968));
+        EXPECT_FALSE(home_security_mode_is_newer("lock", 1699999969));
+    });
+}
+
 TEST(SecurityRecords, KeepTheirFormAndAnOddCommandsMode) {
     const TempDir dir;
     const std::string odd = '"' + std::string(30, '\\');

@@ -3,6 +3,7 @@
 #include "components/zigbee_svc/services/service_world.h"
 #include "gw_cntl/gw_cntl.h"
 #include "gw_cntl/gw_event.h"
+#include "home_security/home_security.h"
 #include "rori_z3/command/status_query.h"
 #include "rori_z3/needs/acknowledged.h"
 #include "runtime/aes128.h"
@@ -422,6 +423,19 @@ TEST_F(LockReports, RunNoRuleAgainAfterARestart) {
     says(OTHER, 0x23, bin(report));
     EXPECT_THAT(calls(), IsEmpty());
     EXPECT_FALSE(world_.stored.contains(key + DEV) || world_.stored.contains(key + OTHER));
+}
+
+// Somebody has come home, and the family has left since: an old opening must not disarm.
+TEST_F(LockReports, RunNoRuleForWhatWasBeforeTheHomesMode) {
+    ASSERT_EQ(home_security_mode_set({.mode = "1", .sid = "c17000000000001"}), 0);
+    const std::string old_report = "0001 01 6553EF00 01 01 0001 01";  // 256 s before
+    says(DEV, 0x23, seal(old_report));
+    EXPECT_THAT(calls(), IsEmpty());
+    EXPECT_THAT(reports(), SizeIs(1));
+    says(DEV, 0x23, seal("0002 01 6553F100 01 01 0001 01"));
+    EXPECT_EQ(calls(), TEXTS{"event"});
+    says(OTHER, 0x23, bin(old_report));
+    EXPECT_EQ(calls(), TEXTS{"event"}) << "no lock: its smoke may still be there";
 }
 
 // --- fingerprints
