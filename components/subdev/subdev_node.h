@@ -31,6 +31,7 @@ struct SUBDEV_LINK_S {
 struct SUBDEV_BIND_EXT_S {
     std::atomic<uint8_t> try_cnt = 0;       // failed binds; 3: given up
     std::atomic<uint8_t> upd_ver_stat = 0;  // failed version reports; 3: given up; 6: not stored
+    std::atomic<bool> is_back = false;      // it was known before, and was paired again
 };
 
 // How far the latest change of the online state has come.

@@ -107,7 +107,7 @@ DEV_IF_S record_of(const SUBDEV_BIND_REQ_S& request) {
 
 int renew(const DEV_IF_S& dev) {
     subdev_event_publish(SUBDEV_EVT_REBIND, dev.id);
-    return subdev_core_renew_node(dev);
+    return subdev_core_renew_node(dev, [](SUBDEV_NODE_S& node) { node.bind.is_back = true; });
 }
 
 int create_or_renew(const DEV_IF_S& dev) {
@@ -151,7 +151,8 @@ int take_answer(const SUBDEV_NODE_PTR& node, const cJSON* answer) {
         return OPRT_INVALID_PARM;
     }
     // The request has told the cloud that it is online.
-    subdev_hb_ol_set_online(*node, !subdev_answer_starts_offline(answer));
+    const bool is_online = !subdev_answer_starts_offline(answer);
+    subdev_hb_ol_set_online(*node, is_online);
     subdev_hb_ol_set_rept_stat(*node, SUBDEV_REPT_DONE);
     const int ret = gw_bind_device_with_schema(
         node, schema, [&](DEV_IF_S& dev) { subdev_answer_read_bind(answer, dev); });
@@ -164,6 +165,8 @@ int take_answer(const SUBDEV_NODE_PTR& node, const cJSON* answer) {
         if (cJSON_IsTrue(reset)) tell_reset(node->id, RESET_AT_BIND);
     }
     subdev_bind_tell_result(*node, answer, 0);
+    // "Offline" went to the cloud on another road, and may be read last.
+    if (node->bind.is_back) LOG_CALL(gw_subdev_online_stat_update(node->id, is_online, true));
     return 0;
 }
 

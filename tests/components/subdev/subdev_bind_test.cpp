@@ -181,8 +181,9 @@ TEST_F(Subdev, AKnownDeviceWorksOnUntilTheCloudHasAnswered) {
 
     cloud_answer(API_BIND, {bind_answer("s1", TWO_DPS)});
     pass(600'000, 1000);
-    EXPECT_THAT(take_notes(), ElementsAre("dev.rebind d1", "dev.unbind d1", "dev.bind d1",
-                                          "dev.bind.ret d1", "bound d1 0"));
+    EXPECT_THAT(take_notes(),
+                ElementsAre("dev.rebind d1", "dev.unbind d1", "dev.bind d1", "dev.bind.ret d1",
+                            "bound d1 0", R"(mq 25 {"online":["d1"],"offline":[]})"));
     EXPECT_THAT(ids_of(SUBDEV_BOUND), ElementsAre("d1"));
     EXPECT_EQ(dp_count("d1"), 2U);
 }
