@@ -82,16 +82,18 @@ void set_owing(std::string_view dev_id, bool owes) {
                          : wd_common_write(OWING_KEY, json_text(json_array_of(ids))));
 }
 
-void enter_again(const std::string& dev_id, const std::vector<uint16_t>& groups, int tries) {
-    std::vector<uint16_t> silent;
-    for (const uint16_t group : groups) {
-        const int ret = rori_z3_grp_enter(dev_id, std::to_string(group));
-        PR_NOTICE("%s is put back into group %u: %d", dev_id.c_str(), group, ret);
-        if (ret == Z3_GRP_SCE_TIMEOUT) silent.push_back(group);
+// Whoever is silent for one group is silent for all, and everybody's groups wait meanwhile.
+void enter_again(const std::string& dev_id, std::vector<uint16_t> groups, int tries) {
+    while (!groups.empty()) {
+        const int ret = rori_z3_grp_enter(dev_id, std::to_string(groups.front()));
+        PR_NOTICE("%s is put back into group %u: %d", dev_id.c_str(), groups.front(), ret);
+        if (ret == Z3_GRP_SCE_TIMEOUT) break;
+        groups.erase(groups.begin());
+        tries = TRIES;
     }
-    if (silent.empty()) return set_owing(dev_id, false);
+    if (groups.empty()) return set_owing(dev_id, false);
     if (tries == 1) return;  // the next start tries again
-    LOG_CALL(group_scene_cmd_queue([=] { enter_again(dev_id, silent, tries - 1); }, RETRY_S));
+    LOG_CALL(group_scene_cmd_queue([=] { enter_again(dev_id, groups, tries - 1); }, RETRY_S));
 }
 
 bool take_rebound(std::string_view dev_id) {

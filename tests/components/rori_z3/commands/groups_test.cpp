@@ -161,13 +161,13 @@ TEST_F(Groups, AKnownDeviceThatIsPairedAgainIsPutBack) {
     rori_z3_grp_restore(DEV);
     std::atomic<int> frames = 0;
     world_.on_frame = [&](const TY_APS_FRAME_S& frame) {
-        if (++frames > 2) answer(frame);  // it is switched off once more
+        if (++frames > 1) answer(frame);  // it is switched off once more
     };
     subdev_event_publish(SUBDEV_EVT_REBIND, DEV);
     rori_z3_grp_restore(DEV);
-    ASSERT_TRUE(hears(4));
+    ASSERT_TRUE(hears(3));
     const TEXTS joins = {"0004:00 ep1 204E0100", "0004:00 ep1 07000100"};
-    EXPECT_EQ(heard, (TEXTS{joins[0], joins[1], joins[0], joins[1]}));
+    EXPECT_EQ(heard, (TEXTS{joins[0], joins[0], joins[1]})) << "others wait meanwhile";
     wait_behind([](auto work) { return group_scene_cmd_queue(work); });  // it uses `frames`
 
     heard.clear();
