@@ -143,8 +143,8 @@ void rori_z3_dev_online_fresh_handle(const TY_APS_FRAME_S& frame, bool need_sync
     if (need_sync && frame.restarted && !rori_z3_uddd_is_sleepy(dev->uddd))
         dp_reliable_restarted(id);
     rori_z3_dev_heard(id);
-    rori_z3_query_found(id);
-    if (frame.routeRefresh || rori_z3_uddd_kind(dev->uddd) == Z3_KIND_ZLL)
+    const bool has_missed_query = rori_z3_query_found(id);
+    if (has_missed_query || frame.routeRefresh || rori_z3_uddd_kind(dev->uddd) == Z3_KIND_ZLL)
         rori_z3_dev_heart_query_add(id);
 }
 
@@ -165,7 +165,7 @@ int rori_z3_dev_power_on_query(std::string_view dev_id) {
     const DEV_IF_PTR dev = rori_z3_dev_find(dev_id);
     if (!dev) return OPRT_NOT_FOUND;
     PR_DEBUG("Dev %s power on query status.", dev->id.c_str());
-    return rori_Z3_GetDevStatusPro_process(dev->id, dev->uddd);
+    return rori_z3_query_state(*dev);
 }
 
 int rori_z3_basic_attr_read(std::string_view dev_id, uint32_t uddd) {

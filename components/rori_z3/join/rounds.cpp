@@ -8,7 +8,6 @@
 #include <string>
 #include <utility>
 
-#include "gw_cntl/dev_if.h"
 #include "rori_z3/command/status_query.h"
 #include "rori_z3/command/window.h"
 #include "rori_z3/firmware/firmware.h"
@@ -70,13 +69,6 @@ STATE_S& state() {
 
 // --- the status queries after the start
 
-void query(const DEV_IF_S& dev) {
-    // Of a device without a category only its translation file knows how to ask.
-    if (dev.uddd == 0 && rori_z3_lua_status_query(dev.id) == 0) return;
-    const int ret = rori_Z3_GetDevStatusPro_process(dev.id, dev.uddd);
-    if (ret < 0) PR_ERR("rori_Z3_GetDevStatusPro_process err:%d", ret);
-}
-
 // A press runs no rule and moves no follower until the device has told its state. So those
 // come first for whose presses anybody waits: a large home takes minutes.
 std::deque<std::string> in_order_of_need() {
@@ -118,7 +110,7 @@ void rori_z3_query_tick_cb() {
     if (dev) {
         filterlink_hold();
         PR_DEBUG("%s start query.", dev->id.c_str());
-        return query(*dev);
+        return (void)rori_z3_query_state(*dev);
     }
     PR_DEBUG("query finish, start close filterlink timer");
     filterlink_release(LINK_FILTER_TAIL_MS);
@@ -145,7 +137,7 @@ void rori_z3_query_sleepy_cb() {
     STATE_S& st = state();
     while (const DEV_IF_PTR dev = rori_iot_dev_if_traversal(st.sleepers)) {
         if (!is_sleeper_to_ask(*dev)) continue;
-        query(*dev);
+        (void)rori_z3_query_state(*dev);
         return st.query_sleepy.start(0);
     }
 }
@@ -187,6 +179,14 @@ void rori_z3_rounds_start() {
     st.query_tick.start(QUERY_TICK_MS);
 }
 
+int rori_z3_query_state(const DEV_IF_S& dev) {
+    // Of a device without a category only its translation file knows how to ask.
+    if (dev.uddd == 0 && rori_z3_lua_status_query(dev.id) == 0) return 0;
+    const int ret = rori_Z3_GetDevStatusPro_process(dev.id, dev.uddd);
+    if (ret < 0) PR_ERR("rori_Z3_GetDevStatusPro_process err:%d", ret);
+    return ret;
+}
+
 void rori_z3_query_init_data_ok(std::string_view dev_id) {
     STATE_S& st = state();
     std::unique_lock lock(st.mtx);
@@ -197,16 +197,13 @@ void rori_z3_query_init_data_ok(std::string_view dev_id) {
     PR_DEBUG("Dev:%s init data ok.", id.c_str());
 }
 
-void rori_z3_query_found(std::string_view dev_id) {
+bool rori_z3_query_found(std::string_view dev_id) {
     STATE_S& st = state();
-    std::unique_lock lock(st.mtx);
+    const std::lock_guard lock(st.mtx);
     const auto missed = st.missed.find(dev_id);
-    if (missed == st.missed.end() && st.awaited != dev_id) return;
-    if (missed != st.missed.end()) st.missed.erase(missed);
-    lock.unlock();
-    (void)z3_work_post([id = std::string(dev_id)] {  // logged
-        if (const DEV_IF_PTR dev = rori_iot_get_dev_if(id)) query(*dev);
-    });
+    if (missed == st.missed.end()) return st.awaited == dev_id;
+    st.missed.erase(missed);
+    return true;
 }
 
 void rori_z3_report_ctr_note_join() {

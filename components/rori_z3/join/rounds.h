@@ -9,12 +9,16 @@
 
 #include <string_view>
 
+#include "gw_cntl/dev_if.h"
+
 void rori_z3_rounds_start();
+
+int rori_z3_query_state(const DEV_IF_S& dev);  // only on "z3_work"; sleeps, and logs a failure
 
 // A frame has come: if this device was asked last, the next one's turn is now.
 void rori_z3_query_init_data_ok(std::string_view dev_id);
-// It is there, but has told no value. If it never got the question, it gets it now: it has
-// moved in the network, or its power came back after ours.
-void rori_z3_query_found(std::string_view dev_id);
+// It is there, but has told no value. True once if it never got the question: it has moved in
+// the network, or its power came back after ours.
+bool rori_z3_query_found(std::string_view dev_id);
 
 void rori_z3_report_ctr_note_join();

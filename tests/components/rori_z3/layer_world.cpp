@@ -340,6 +340,9 @@ void rori_z3_dev_hb_query(TEXT) {
 int rori_Z3_GetDevStatusPro_process(TEXT id, uint32_t) {
     return asked("query", {id});
 }
+int rori_z3_lua_status_query(TEXT id) {
+    return asked("script", {id});
+}
 int rori_z3_power_val_read(TEXT, uint32_t) {
     return asked("power?");
 }

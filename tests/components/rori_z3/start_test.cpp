@@ -6,6 +6,7 @@
 #include "gw_cntl/gw_cntl.h"
 #include "rori_z3/command/window.h"
 #include "rori_z3/firmware/firmware.h"
+#include "rori_z3/frames/online.h"
 #include "rori_z3/host_link.h"
 #include "rori_z3/join/rounds.h"
 #include "rori_z3/network_state.h"
@@ -223,10 +224,12 @@ TEST_F(LayerStart, ARadioFromAnotherHomeGetsThisOnesNetwork) {
 }
 
 TEST_F(LayerStart, AsksEachDeviceOnceAlsoWithoutTheCloud) {
+    constexpr char NAMELESS[] = "a001000000000006";
     start();
     add("a001000000000005", 0x01000101);  // a thermometer, which sleeps
     add("a001000000000004", 0x01000006);  // a sensor that sleeps, and answers
     add("a001000000000003", 0, 0, 1);     // no Zigbee device
+    add(NAMELESS, 0);                     // only its translation file knows what it is
     add(OTHER_ID, LAMP_UDDD);
     add(LAMP_ID, LAMP_UDDD);
     ASSERT_EQ(scene_linkage_dp_detect_init(), 0);
@@ -235,8 +238,9 @@ TEST_F(LayerStart, AsksEachDeviceOnceAlsoWithoutTheCloud) {
     ASSERT_EQ(rori_z3_dev_layer_start(), 0);
     settle();
     EXPECT_THAT(sent(), ElementsAre("2:0"));
-    EXPECT_THAT(calls(), ElementsAre("heartbeat 210 mains", "heartbeat 210 mains",
-                                     "heartbeat 43200 low", "heartbeat 43200 low"));
+    EXPECT_THAT(calls(),
+                ElementsAre("heartbeat 210 mains", "heartbeat 210 mains", "heartbeat 210 mains",
+                            "heartbeat 43200 low", "heartbeat 43200 low"));
 
     pass_s(1);
     EXPECT_THAT(calls(), ElementsAre("query a001000000000002")) << "a rule waits for its presses";
@@ -246,12 +250,21 @@ TEST_F(LayerStart, AsksEachDeviceOnceAlsoWithoutTheCloud) {
     EXPECT_THAT(calls(), ElementsAre("query a001000000000001"));
     pass_s(2);
     calls();
-    for (int i = 0; i < 2; ++i) {
-        for (const char* id : {LAMP_ID, OTHER_ID}) rori_z3_query_found(id);
+
+    // Their fuse is switched on again, and two have missed the question.
+    const auto come_back = [&] {
+        for (const char* id : {LAMP_ID, OTHER_ID, NAMELESS})
+            rori_z3_dev_online_fresh_handle({.eui64 = eui(id)}, false);
+        clock_pass(1);
         settle();
-        EXPECT_EQ(calls(), i == 0 ? TEXTS{"query a001000000000001"} : TEXTS{})
-            << "it has missed the question";
-    }
+        TEXTS asked = calls();
+        std::erase_if(asked, [](const std::string& call) { return call.starts_with("heard"); });
+        return asked;
+    };
+    EXPECT_THAT(come_back(), ElementsAre("query a001000000000001"));
+    pass_s(1);
+    EXPECT_THAT(calls(), ElementsAre("script a001000000000006")) << "one after the other";
+    EXPECT_THAT(come_back(), IsEmpty());
 
     pass_s(30);
     TEXTS rest = calls();
