@@ -164,6 +164,13 @@ TEST_F(Panel, ShowsTheHomeOnItsScreen) {
                 AllOf(HasSubstr(":1A0C 00000000:0000"), Not(HasSubstr(":1F90 00000000:0000"))))
         << "6668 for phones, and nothing on the demonstration's 8080";
 
+    // Records reach the disk a moment later, in turn: behind two of them the removal is there.
+    const std::string devices = panel_->path("/customer/qzo/rori_db_files/rcdDb/ctrl_dev.rdb");
+    for (const char* name : {"Desk1", "Desk2"}) {
+        const std::string before = file_text(devices);
+        ASSERT_EQ(type(std::string("name a001 ") + name).status, 0);
+        ASSERT_TRUE(eventually([&] { return file_text(devices) != before; }));
+    }
     kembr().kill();
     home_.cloud_off();
     for (const char* file : SCREEN_LISTS) fs::remove(panel_->path(file));
