@@ -18,7 +18,7 @@ constexpr size_t HEADER_SIZE = 23;
 constexpr size_t RESERVED_SIZE = 20;
 constexpr size_t HMAC_SIZE = 32;
 constexpr size_t TRAILER_SIZE = HMAC_SIZE + 2;
-constexpr size_t NUMBERS_MAX = 60'000;  // a session ends long before
+constexpr size_t NUMBERS_MAX = 60'000;  // then all are free again; few sessions last so long
 
 uint16_t byte_sum(std::string_view bytes) {
     uint16_t sum = 0;
@@ -88,9 +88,9 @@ RPC_NUMBERS_S& numbers_of(RPC_BASE_S& base, const RPC_PEER_S& peer) {
     return numbers;
 }
 
-void note_number(RPC_NUMBERS_S& numbers, std::vector<bool>& whose, uint16_t sequence) {
-    if (!whose[sequence]) numbers.count++;
-    whose[sequence] = true;
+void note_number(RPC_NUMBERS_S& numbers, uint16_t sequence) {
+    if (!numbers.used[sequence]) numbers.count++;
+    numbers.used[sequence] = true;
 }
 
 std::optional<RPC_ASYNC_MSG_S> take(RPC_BASE_S& base, uint16_t sequence) {
@@ -135,9 +135,8 @@ int rpc_base_call_async(RPC_BASE_S& base, RPC_ASYNC_MSG_S call, std::string payl
     uint16_t sequence = 0;
     do {
         sequence = ++base.sequence;
-    } while (base.pending.contains(sequence) || numbers.called[sequence] ||
-             numbers.answered[sequence]);
-    note_number(numbers, numbers.called, sequence);
+    } while (base.pending.contains(sequence) || numbers.used[sequence]);
+    note_number(numbers, sequence);
     base.pending.emplace(sequence, std::move(call));
     lock.unlock();
     PR_TRACE("add async msg sequence %d", sequence);
@@ -149,9 +148,9 @@ int rpc_base_call_async(RPC_BASE_S& base, RPC_ASYNC_MSG_S call, std::string payl
 
 int rpc_base_reply(RPC_BASE_S& base, const RPC_PEER_S& to, uint16_t sequence, std::string payload) {
     std::unique_lock lock(base.mtx);
-    RPC_NUMBERS_S& numbers = numbers_of(base, to);
-    if (numbers.called[sequence]) return OPRT_COM_ERROR;
-    note_number(numbers, numbers.answered, sequence);
+    const auto own = base.pending.find(sequence);
+    if (own != base.pending.end() && own->second.peer.id == to.id) return OPRT_COM_ERROR;
+    note_number(numbers_of(base, to), sequence);
     lock.unlock();
     return base.send(to, rpc_frame_write({sequence, RPC_CMD_RESPONSE, std::move(payload)}, to.key));
 }

@@ -54,13 +54,13 @@ struct RPC_ASYNC_MSG_S {
 };
 
 // The numbers that have served for a call between the two ends under the present key. A
-// reply says no more than its call's number. So none serves again: else whoever stands in
-// the way could bring an old reply, or our own, as the receipt for a call that never arrived.
+// reply says no more than its call's number. So no call of this end takes one again: else
+// whoever stands in the way could bring an old reply, or our own, as the receipt for a call
+// that never arrived. The other end may take any; some just count on.
 struct RPC_NUMBERS_S {
     std::string key;
     size_t count = 0;
-    std::vector<bool> called = std::vector<bool>(UINT16_MAX + 1);  // by this end
-    std::vector<bool> answered = called;
+    std::vector<bool> used = std::vector<bool>(UINT16_MAX + 1);
 };
 
 struct RPC_BASE_S {
@@ -75,7 +75,8 @@ struct RPC_BASE_S {
 };
 
 // Both give the result of `send`. After a failure `tell` is not called. -1 also for a reply
-// to a call whose number this end has used: the peer repeats it under another.
+// while an own call with its number waits for that peer's: the peer repeats its call under
+// another.
 int rpc_base_call_async(RPC_BASE_S& base, RPC_ASYNC_MSG_S call, std::string payload);
 int rpc_base_reply(RPC_BASE_S& base, const RPC_PEER_S& to, uint16_t sequence, std::string payload);
 

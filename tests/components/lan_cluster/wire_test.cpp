@@ -163,6 +163,14 @@ TEST_F(RpcFrames, NeverUseANumberTwiceUnderOneKey) {
     EXPECT_EQ(arrive(3), 0);
 }
 
+TEST_F(RpcFrames, AnswerACallWhoseNumberHasServedHere) {
+    const auto reply = [this] { return rpc_base_reply(base_, peer_, 1, "own"); };
+    ASSERT_EQ(call(1000), 0);  // with the number 1
+    EXPECT_EQ(reply(), -1) << "it could come back as the receipt";
+    (void)rpc_base_async_timeout(base_, 1000);
+    EXPECT_EQ(reply(), 0);
+}
+
 TEST_F(RpcFrames, EndACallOnlyByItsTrueReplyOrItsTime) {
     ASSERT_EQ(call(1000) | call(1000) | call(1000) | call(1001), 0);
     send_result_ = -1;
