@@ -52,6 +52,10 @@ int judge_modes(RULE_EXE_S& exe, const std::string& dev_id, const cJSON* dp) {
     return 0;
 }
 
+bool is_movement(const CONDITION_S& cond) {
+    return cond.dp_exp.operand == RULE_VALUE("pir");
+}
+
 bool holds_already(const CONDITION_S& cond) {
     const DP_EXP_S& exp = cond.dp_exp;
     if (!cond.watches_dp() || cond.trig_tp == TRIG_TP_DP_REPORT) return false;
@@ -69,7 +73,7 @@ bool holds_already(const CONDITION_S& cond) {
         return false;
     }
     // That a lock was opened once doesn't leave it open, nor does whoever has passed a sensor.
-    if (sf_dp_is_event(exp.cid, exp.dpid) || cond_is_movement(cond)) return false;
+    if (sf_dp_is_event(exp.cid, exp.dpid) || is_movement(cond)) return false;
     const auto value = dp_exp_local_value_get(exp.cid, exp.dpid);
     return value && dp_exp_compare(exp, *value);
 }
@@ -111,8 +115,16 @@ std::vector<std::string> alarm_rules_open_devices(std::string_view mode) {
         PR_DEBUG("home security found ignore dev.");
         for (size_t i = 0; i < exe->conditions.size(); ++i) {
             const CONDITION_S& cond = exe->conditions[i];
+            COND_STATE_S& state = exe->states[i];
+            // The next movement is news also when the sensor never says that one is over.
+            if (is_movement(cond)) {
+                state.known.reset();
+                if (state.stat == CS_EXECUTED) state.stat = CS_INVALID;
+            }
             if (!holds_already(cond)) continue;
-            cond_state_know(cond, exe->states[i]);
+            // An open door is none when it is told again.
+            if (cond.trig_tp == TRIG_TP_DP_EXP && state.stat == CS_INVALID)
+                state.stat = CS_EXECUTED;
             if (std::ranges::count(ids, cond.dp_exp.cid) == 0) ids.push_back(cond.dp_exp.cid);
         }
     }

@@ -191,8 +191,8 @@ void conditions_begin(RULE_EXE_S& exe, const RULE_EXE_S* former) {
         const auto same = std::ranges::find(before, cond);
         if (same != before.end())
             take_over(exe, i, former->states[same - before.begin()]);
-        else
-            cond_state_know(cond, exe.states[i]);
+        else if (cond.trig_tp == TRIG_TP_DP_EXP && cond.strategy != STRATEGY_REPEAT)
+            exe.states[i].known = dp_exp_local_value_get(cond.dp_exp.cid, cond.dp_exp.dpid);
     }
     conditions_end_events(exe);
 }
@@ -223,16 +223,6 @@ void conditions_end_events(RULE_EXE_S& exe) {
     for (size_t i = 0; i < exe.conditions.size(); ++i)
         if (exe.states[i].stat != CS_INVALID && is_event(exe.conditions[i]))
             exe.states[i].stat = CS_INVALID;
-}
-
-bool cond_is_movement(const CONDITION_S& cond) {
-    return cond.dp_exp.operand == RULE_VALUE("pir");
-}
-
-void cond_state_know(const CONDITION_S& cond, COND_STATE_S& state) {
-    if (cond.trig_tp == TRIG_TP_DP_EXP && cond.strategy != STRATEGY_REPEAT &&
-        !cond_is_movement(cond))
-        state.known = dp_exp_local_value_get(cond.dp_exp.cid, cond.dp_exp.dpid);
 }
 
 void cond_state_set(const CONDITION_S& cond, bool holds, COND_STATE_S& state) {

@@ -36,13 +36,6 @@ std::vector<COND_MATCH_S> conditions_take_report(RULE_EXE_S& exe, RULE_REPORT_S&
 // behind both.
 void conditions_end_events(RULE_EXE_S& exe);
 
-// Whoever moves once more is news, also when the sensor has never said that nobody was there.
-bool cond_is_movement(const CONDITION_S& cond);
-
-// What its DP has now is no event when it is told again. Not for a movement, nor for a condition
-// that is to run the rule at each report.
-void cond_state_know(const CONDITION_S& cond, COND_STATE_S& state);
-
 // The state after a comparison.
 void cond_state_set(const CONDITION_S& cond, bool holds, COND_STATE_S& state);
 

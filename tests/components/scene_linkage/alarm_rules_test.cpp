@@ -201,17 +201,23 @@ TEST_F(AlarmRules, ADoorThatWasOpenAtArmingIsBypassed) {
 TEST_F(AlarmRules, WhoeverLeavesAtTheLastMomentLeavesAGuardedHome) {
     report("c", "{'4':'pir'}");
     put(rule("door", {DOOR_OPENS, ARMED}, {LIGHT_ON}, ALARM));
+    put(rule("lamp", {when("a", "'$dp3','>',50"), ARMED}, {LIGHT_ON}, ALARM));
     put(rule("hall", {when("c", "'$dp4','==','pir'"), ARMED}, {LIGHT_OFF}, ALARM));
-    arm("1", 10);
-    pass(9000, 1000);
-    report("a", "{'1':true}");
-    report("c", "{'4':'pir'}");
-    pass(2000, 1000);
-    report("a", "{'1':true}");  // it tells it once more
-    EXPECT_THAT(commands(), IsEmpty());
-    EXPECT_THAT(open_door(), ElementsAre(LIT));
-    report("c", "{'4':'pir'}");
-    EXPECT_THAT(commands(), ElementsAre(DARK));
+    for (const char* holiday : {"first", "second"}) {
+        SCOPED_TRACE(holiday);
+        arm("1", 10);
+        pass(9000, 1000);
+        report("a", "{'1':true,'3':70}");
+        report("c", "{'4':'pir'}");
+        pass(2000, 1000);
+        report("a", "{'1':true,'3':60}");  // it tells it once more, or nearly the same
+        EXPECT_THAT(commands(), IsEmpty());
+        EXPECT_THAT(open_door(), ElementsAre(LIT));
+        report("c", "{'4':'pir'}");
+        EXPECT_THAT(commands(), ElementsAre(DARK));
+        arm("0");
+        report("a", "{'1':false,'3':0}");
+    }
 }
 
 TEST_F(AlarmRules, ADisarmStopsWhatIsDeferredOrDue) {
