@@ -35,6 +35,15 @@ bool is_alarm(const RULE_RUN_S& run) {
     return run.exe->rule->ruleType == RULE_TYPE_ALARM;
 }
 
+std::string last_value(std::span<const ACTION_S> actions, const DP_TARGET_S& dp) {
+    std::string last;
+    for (const ACTION_S& action : actions) {
+        const DP_VALUES dps = commands_of(action).dps;
+        if (const auto found = dps.find(dp); found != dps.end()) last = found->second;
+    }
+    return last;
+}
+
 // Whoever disarms calls alarms off, and what is called off only ends what it has begun.
 bool will_give(const WAIT_S& wait, const DP_TARGET_S& dp) {
     const RULE_RUN_S& run = wait.run;
@@ -62,9 +71,11 @@ DP_VALUES rule_run_begun(const RULE_RUN_S& run, size_t place) {
     const std::span<const ACTION_S> actions = run.exe->rule->action_set;
     DP_VALUES begun = dps_of(actions.first(run.called_off.value_or(place)));
     if (!run.called_off) return begun;
-    for (const CONDITION_S& cond : run.exe->conditions)
-        if (cond.dp_exp.operand == RULE_VALUE(true))
-            begun.insert({{cond.dp_exp.cid, cond.dp_exp.dpid}, "true"});
+    for (const CONDITION_S& cond : run.exe->conditions) {
+        const DP_TARGET_S dp = {cond.dp_exp.cid, cond.dp_exp.dpid};
+        if (cond.dp_exp.operand == RULE_VALUE(true) && last_value(actions, dp) == "false")
+            begun.insert({dp, "true"});
+    }
     return begun;
 }
 

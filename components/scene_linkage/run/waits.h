@@ -5,8 +5,9 @@
 // begun, and begins nothing again: of all that stands behind the wait, only those data points
 // are commanded that were in front of it too, and only to values other than the one that they
 // had at first. An iron that a hand has switched on, and that the rule has waited for, counts as
-// if it were in front. It does so at its time, and at once in a rule for an armed mode, since
-// whoever disarms wants silence.
+// if it were in front, if the rule leaves it off: a freezer that it only lets thaw stays on. It
+// does so at its time, and at once in a rule for an armed mode, since whoever disarms wants
+// silence.
 #pragma once
 
 #include "scene_linkage/run/commanded.h"

@@ -65,10 +65,11 @@ TEST_F(RuleActions, AChangedRuleStillEndsWhatItHasBegun) {
 }
 
 TEST_F(RuleActions, AChangedRuleStillSwitchesOffWhatAHandHasSwitchedOn) {
-    const auto change_while_waiting = [](const std::string& from, const std::string& to) {
+    const auto change_while_waiting = [](const std::string& from, const std::string& to,
+                                         const std::string& then = "{}") {
         const auto back_after = [&](int seconds) {
             put(rule("s", {when("b", "'$dp1','=='," + to)},
-                     {wait(seconds), set("b", "{'1':" + from + '}')}));
+                     {wait(seconds), set("b", "{'1':" + from + '}'), wait(1), then}));
         };
         report("b", "{'1':" + from + '}');
         back_after(5);
@@ -79,6 +80,7 @@ TEST_F(RuleActions, AChangedRuleStillSwitchesOffWhatAHandHasSwitchedOn) {
     };
     EXPECT_THAT(change_while_waiting("false", "true"), ElementsAre(DARK));
     EXPECT_THAT(change_while_waiting("true", "false"), IsEmpty()) << "a heater stays off";
+    EXPECT_THAT(change_while_waiting("false", "true", LIGHT_ON), IsEmpty()) << "a freezer thaws";
 }
 
 TEST_F(RuleActions, ALaterRunOfTheRuleDecidesWhenItEnds) {
