@@ -268,11 +268,12 @@ const char* device_of(const cJSON* cmd) {
     return nullptr;
 }
 
-void note_off(const std::string& group_id, const char* dev_id, uint8_t dpid) {
+// `dp`: a member of the command's "dps", or null.
+void note_at_members(const std::string& group_id, const char* dev_id, const cJSON* dp) {
     const auto group = grp_sce_group_parse(group_id, dev_id);
-    if (!group) return;
+    if (!group || !dp) return;
     for (const GRP_SCE_MEMBER_S& member : group_scene_sto_members(*group, 0))
-        dp_reliable_group_off(member.dev_id, dpid);
+        dp_reliable_told(member.dev_id, dp);
 }
 
 void on_group_dp(uint8_t dpid, const cJSON* cmd) {
@@ -288,8 +289,7 @@ void on_group_dp(uint8_t dpid, const cJSON* cmd) {
         return;
     }
     const cJSON* dps = cJSON_GetObjectItem(cmd, "dps");
-    if (cJSON_IsFalse(cJSON_GetObjectItem(dps, std::to_string(dpid).c_str())))
-        note_off(group_id, dev_id, dpid);
+    note_at_members(group_id, dev_id, cJSON_GetObjectItem(dps, std::to_string(dpid).c_str()));
     if (const DP_SYNC_CB dp_sync = copy_of(&STATE_S::dp_sync))
         LOG_CALL(dp_sync(group_id, 0, dev_id, dpid, cmd));
 }

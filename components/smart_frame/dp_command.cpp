@@ -191,8 +191,9 @@ bool has_value(const DP_CNTL_S& dp, const cJSON* json, const OBJ_DP_S& value) {
 // A repetition may have waited long: somebody has given a newer command, or has
 // switched the device by hand after it did this one.
 bool is_outdated(const ITEM_S& item) {
-    return is_object(item) && (!item.dp->reliable || dp_reliable_is_taken(*item.dp) ||
-                               !dp_value_equal(item.dp->set_prop, item.value));
+    return is_object(item) &&
+           (item.dp->state != LAST_CMD_E::repeated || dp_reliable_is_taken(*item.dp) ||
+            !dp_value_equal(item.dp->set_prop, item.value));
 }
 
 DP_SET targets_of(const COMMAND_S& cmd) {
@@ -201,11 +202,19 @@ DP_SET targets_of(const COMMAND_S& cmd) {
     return dpids;
 }
 
+// Until the device reports the value.
+bool is_repeated(const COMMAND_S& cmd, const DP_DESC_S& desc) {
+    return desc.mode == DP_MODE_RW && desc.prop_tp < PROP_STRUCT && cmd.trans_type == DTT_SCT_UNC &&
+           !cmd.cid.empty();
+}
+
 // Compares with the model and notes what the device is about to get.
 void note(COMMAND_S& cmd) {
     const int64_t now = plat_now_ms();
+    const APPLIANCE_E appliance = dp_reliable_appliance(cmd.cid);
     bool is_current = true;
     const std::lock_guard lock(cmd.dev->mtx);
+    cmd.dev->appliance = appliance;
     if (cmd.from == DP_CMD_RELIABLE)
         std::erase_if(cmd.items, is_outdated);
     else if (!cmd.items.empty())
@@ -215,9 +224,7 @@ void note(COMMAND_S& cmd) {
         DP_CNTL_S& dp = *item.dp;
         if (item.is_event || !has_value(dp, item.json, item.value)) is_current = false;
         if (cmd.from == DP_CMD_RELIABLE) continue;
-        const bool repeat = dp.dp_desc.mode == DP_MODE_RW && dp.dp_desc.prop_tp < PROP_STRUCT &&
-                            cmd.trans_type == DTT_SCT_UNC && !cmd.cid.empty();
-        dp_reliable_mark(*cmd.dev, dp, item.value, repeat, now);
+        dp_reliable_mark(*cmd.dev, dp, item.value, is_repeated(cmd, dp.dp_desc), now);
     }
     cmd.is_current = is_current && std::ranges::any_of(cmd.items, is_object);
 }
@@ -272,7 +279,7 @@ void deliver(COMMAND_S& cmd) {
         }
         if (item.value.type == PROP_BOOL)
             PR_DEBUG("iid:%s, dpid:%d, is_set_flag %d, val:%d.", cmd.cid.c_str(), item.value.dpid,
-                     int(item.dp->reliable), int(item.value.value.dp_bool));
+                     int(is_repeated(cmd, item.dp->dp_desc)), int(item.value.value.dp_bool));
         tell_trans_type(cmd, item.value.dpid);
         objects.dps.push_back(std::move(item.value));
     }
@@ -360,8 +367,8 @@ bool is_current(DEV_CNTL_S& dev, const cJSON* json) {
         dp_value_from_json(*dp->schema, json, value) != 0 || sf_dp_is_event(dev.id, dpid))
         return false;
     const std::lock_guard lock(dev.mtx);
-    if (dp->given_up) return false;  // a newer command ends what may still come late
-    const bool is_coming = dp->reliable && !dp->set_reported;
+    const bool is_coming = dp->state == LAST_CMD_E::repeated;
+    if (!is_coming && !dp_reliable_is_taken(*dp)) return false;  // it may still get that
     return dp->pv_stat != PV_NONE && dp_value_equal(is_coming ? dp->set_prop : dp->prop, value);
 }
 

@@ -94,16 +94,31 @@ enum DP_PV_STAT_E : uint8_t {
     PV_CONFIRMED = 3,  // the cloud has it
 };
 
-// The last command for a DP, and what has become of it. A new schema takes over all of it.
+// What has become of the last command for a DP, and what follows. A newer one begins anew.
+enum class LAST_CMD_E : uint8_t {
+    none,      // there has been none since the start
+    told,      // nobody repeats it. A report of the value: over
+    repeated,  // until a report of the value: answered. In vain, or the device is offline: missed
+    answered,  // 100 ms later: over. An older value before that: repeated
+    missed,    // a report of the value, or of another by hand: over. The late "off": repeated
+    over,      // answered, or ended by something newer, such as a scene
+};
+
+// The last command for a DP. A new schema takes over all of it.
 struct DP_LAST_CMD_S {
-    DP_PROP_S set_prop;         // its value
-    bool was_set = false;       // there has been one since the start
-    bool set_reported = false;  // the device has answered it, or something newer has ended it
-    bool is_answer = false;     // `prop` is what the device has made of `set_prop`
-    int64_t set_ms = 0;         // when it was given
-    int64_t send_ms = 0;        // when it was sent last
-    uint32_t send_count = 0;    // repetitions of the command so far
-    bool given_up = false;      // they were in vain, and nothing has happened to the DP since
+    LAST_CMD_E state = LAST_CMD_E::none;
+    DP_PROP_S set_prop;       // its value
+    bool is_answer = false;   // `prop` is what the device has made of `set_prop`
+    int64_t set_ms = 0;       // when it was given
+    int64_t send_ms = 0;      // when it was sent last
+    uint32_t send_count = 0;  // repetitions of the command so far
+};
+
+// What does harm when it stays on, so that it gets an "off" late that it has missed.
+enum class APPLIANCE_E : uint8_t {
+    none,
+    plug,   // a heater or a valve too: it tells that it is on
+    siren,  // it doesn't
 };
 
 // Readers may look at the atomic members without the device's mutex.
@@ -116,9 +131,8 @@ struct DP_CNTL_S : DP_LAST_CMD_S {
     uint8_t sync_skip = 0;  // syncs that left it out while it was PV_SENT
     DP_RATE_RULE_S short_rule = DP_SHORT_RULE;
     DP_RATE_RULE_S long_rule;
-    int64_t update_ms = 0;               // last report of the device, by plat_now_ms; 0: never
-    uint32_t rept_serial = 0;            // the last message that carried it
-    std::atomic<bool> reliable = false;  // the command is repeated until it is confirmed
+    int64_t update_ms = 0;     // last report of the device, by plat_now_ms; 0: never
+    uint32_t rept_serial = 0;  // the last message that carried it
 };
 
 struct DEV_CNTL_S {
@@ -128,16 +142,17 @@ struct DEV_CNTL_S {
 
     std::string id;  // set before anybody else sees the record
     const std::shared_ptr<const DEV_SCHEMA_S> schema;
-    std::atomic<bool> reliable_pending = false;  // some DP has `reliable` set
-    std::atomic<bool> is_owed = false;  // it has missed an "off" that it gets when it is heard
-    std::atomic<int64_t> heard_ms = INT64_MIN;  // when it has last sent anything
+    std::atomic<bool> reliable_pending = false;  // some DP's command is repeated
+    std::atomic<uint32_t> orders = 0;            // how often it was told something, by any way
 
     // Held from reading or filtering the values of a message to the end of its
     // publish call, so that messages leave in the order of their values. Taken
     // before `mtx`.
     std::mutex send_mtx;
-    std::mutex mtx;              // guards what the DPs hold
+    std::mutex mtx;              // guards what the DPs hold, and what follows
     std::vector<DP_CNTL_S> dps;  // in the order of the schema
+    int64_t powered_ms = 0;      // when it was last powered on; 0: not since the start
+    APPLIANCE_E appliance = APPLIANCE_E::none;  // at its last command
 };
 
 // `schema` is the cloud's JSON array; an empty text is a device without DPs.

@@ -3,15 +3,16 @@
 //
 // Twice after the device's own interval, then every 10 s, five times in all. A DP
 // that the device has never told a value of, such as "all on", is repeated only
-// those first two times.
+// those first two times. If that was in vain the device is asked, since some obey and
+// tell nothing. What has become of a command stands in LAST_CMD_E.
 //
 // A newer command replaces the older one, and ends the repetitions of all DPs
 // without a value, since it may undo what they do. A device that goes offline is
 // left alone, and so is one that has done the command and was switched by hand
 // since.
 //
-// Only a plug or a siren that has missed its "off" gets it whenever it is heard again, unless
-// something newer has happened to it.
+// Only the "off" of a plug or a siren comes late, within a day: as soon as the plug tells that it
+// is still on, and the siren sends anything.
 #pragma once
 
 #include <cstdint>
@@ -19,6 +20,9 @@
 
 #include "runtime/json_ptr.h"
 #include "smart_frame/dp_model.h"
+
+// For the device's record, which a command brings up to date. Called without its mutex.
+APPLIANCE_E dp_reliable_appliance(std::string_view dev_id);
 
 // Notes the value of a command; `repeat`: until it is reported. Called with the
 // device's mutex held.
@@ -32,26 +36,23 @@ void dp_reliable_mark(DEV_CNTL_S& dev, DP_CNTL_S& dp, const OBJ_DP_S& value, boo
 void dp_reliable_supersede(DEV_CNTL_S& dev, const DP_SET& dpids);
 void dp_reliable_supersede(std::string_view dev_id, const DP_SET& dpids);
 
-// How often that has happened to the device, so that others see whether it has got a
-// command since. Call from any thread.
-uint32_t dp_reliable_orders(std::string_view dev_id);
+// The device's group was told this member of a command's "dps". Nobody repeats that, but a plug or
+// a siren has missed an "off" unless it reports it. Belongs on "wq_subdev_cmd".
+void dp_reliable_told(std::string_view dev_id, const cJSON* json);
 
 // The device was just powered on, perhaps because somebody wants it on: what it was told
 // before is not repeated, and of what it has missed only an "on" is still wanted. The last 5 s
 // are repeated, since it may have missed them while it started. Plugs and sirens have no
-// switch at the wall, so nothing ends.
+// switch at the wall, so with them only the late "off" ends.
 void dp_reliable_restarted(std::string_view dev_id);
 
 // The device has sent something, whatever it is. Call from any thread.
 void dp_reliable_heard(std::string_view dev_id);
 
-// The device's group was told "off" for this DP, which nobody repeats. Belongs on
-// "wq_subdev_cmd". A plug or a siren has missed it unless it reports the value.
-void dp_reliable_group_off(std::string_view dev_id, uint8_t dpid);
-
-// Notes a value that the device reports, and whether it has taken the command.
-// Both are called with the device's mutex held.
-void dp_reliable_report(DP_CNTL_S& dp, const OBJ_DP_S& value, int64_t now_ms);
+// Notes a value that the device reports, and what that means for its last command. Both are
+// called with the device's mutex held.
+void dp_reliable_report(DEV_CNTL_S& dev, DP_CNTL_S& dp, const OBJ_DP_S& value, int64_t now_ms);
+// Nothing is to come of the last command any more.
 bool dp_reliable_is_taken(const DP_CNTL_S& dp);
 
 // The part of such a command, {"cid":...,"dps":{...}}, whose repetitions were given up, if

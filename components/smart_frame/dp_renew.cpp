@@ -30,10 +30,10 @@ void take_over(const DP_CNTL_S& old, DP_CNTL_S& dp) {
     if (old.pv_stat != PV_NONE && convert(*old.schema, old.prop, *dp.schema, dp.prop))
         dp.pv_stat = old.pv_stat == PV_CONFIRMED ? PV_CONFIRMED : PV_LOCAL;
     DP_PROP_S set_prop;
-    if (!old.was_set || !convert(*old.schema, old.set_prop, *dp.schema, set_prop)) return;
+    if (old.state == LAST_CMD_E::none || !convert(*old.schema, old.set_prop, *dp.schema, set_prop))
+        return;
     static_cast<DP_LAST_CMD_S&>(dp) = old;
     dp.set_prop = set_prop;
-    dp.reliable = old.reliable.load();
 }
 
 }  // namespace
@@ -46,7 +46,9 @@ int dp_renew(std::string_view dev_id, DEV_CNTL_S& renewed, const std::function<i
         for (DP_CNTL_S& dp : renewed.dps)
             if (const DP_CNTL_S* known = old->find(dp.dp_desc.id)) take_over(*known, dp);
         renewed.reliable_pending = old->reliable_pending.load();
-        renewed.is_owed = old->is_owed.load();
+        renewed.orders = old->orders.load();
+        renewed.powered_ms = old->powered_ms;
+        renewed.appliance = old->appliance;
     }
     const int ret = exchange();
     if (held) held.unlock();

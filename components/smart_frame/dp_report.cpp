@@ -152,7 +152,7 @@ bool accept(const REPORT_S& r, size_t place, DP_CNTL_S& dp, const NOW_S& now,
     if (r.is_raw())
         dp.update_ms = now.ms;
     else if (!is_hearsay(r.opt))
-        dp_reliable_report(dp, r.what.dps[place], now.ms);
+        dp_reliable_report(*r.dev, dp, r.what.dps[place], now.ms);
     held = dp_rate_held(dp, now.all, now.posix);
     const bool is_new =
         !r.is_raw() && (dp.pv_stat == PV_NONE || !dp_value_equal(dp.prop, r.what.dps[place]));

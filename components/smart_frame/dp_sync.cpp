@@ -134,8 +134,7 @@ void sync_all() {
 }  // namespace
 
 int sf_reg_subdev_ops(const SF_SUBDEV_OPS_S& ops) {
-    if (!ops.traverse || !ops.is_online || !ops.retry_interval_ms || !ops.is_bind ||
-        !ops.is_appliance)
+    if (!ops.traverse || !ops.is_online || !ops.retry_interval_ms || !ops.is_bind || !ops.appliance)
         return OPRT_INVALID_PARM;
     std::shared_ptr<const SF_SUBDEV_OPS_S> copy = std::make_shared<SF_SUBDEV_OPS_S>(ops);
     STATE_S& st = state();

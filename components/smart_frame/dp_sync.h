@@ -25,8 +25,7 @@ struct SF_SUBDEV_OPS_S {
     std::function<bool(std::string_view dev_id)> is_online;
     std::function<uint32_t(std::string_view dev_id)> retry_interval_ms;  // between commands
     std::function<bool(std::string_view dev_id)> is_bind;
-    // A plug or a siren: going off late surprises nobody, and staying on does harm.
-    std::function<bool(std::string_view dev_id)> is_appliance;
+    std::function<APPLIANCE_E(std::string_view dev_id)> appliance;
 };
 using SUBDEV_ADAPTER_OPS_S = SF_SUBDEV_OPS_S;
 using SUBDEV_DP_ADAPTER_OPS_S = SF_SUBDEV_OPS_S;

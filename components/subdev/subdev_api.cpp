@@ -257,7 +257,6 @@ int rori_iot_ext_dp_cntl_clear_flag(std::string_view id, uint8_t dpid) {
     DP_CNTL_S* dp = dev ? dev->find(dpid) : nullptr;
     if (!dp) return OPRT_NOT_FOUND;
     const std::lock_guard lock(dev->mtx);
-    dp->reliable = false;
-    dp->set_reported = true;  // whoever has taken it over answers for it
+    dp->state = LAST_CMD_E::over;  // whoever has taken it over answers for it
     return 0;
 }

@@ -33,12 +33,13 @@ std::optional<KNOWN_S> known(DEV_ID dev_id, uint8_t dpid) {
     KNOWN_S copy;
     const std::lock_guard lock(dev->mtx);
     const bool is_reported = dp->pv_stat != PV_NONE;
+    const bool was_set = dp->state != LAST_CMD_E::none;
     if (is_reported) dp_value_load(*dp, dp->prop, copy.reported);
-    if (dp->was_set)
+    if (was_set)
         dp_value_load(*dp, dp->set_prop, copy.last_set);
     else
         copy.last_set = copy.reported;
-    copy.has_value = dp->dp_desc.type == T_OBJ && (is_reported || dp->was_set);
+    copy.has_value = dp->dp_desc.type == T_OBJ && (is_reported || was_set);
     return copy;
 }
 

@@ -7,7 +7,6 @@
 #include "rori_z3/ids.h"
 #include "runtime/plat_clock.h"
 #include "smart_frame/dp_model.h"
-#include "smart_frame/dp_reliable.h"
 #include "smart_frame/dp_value.h"
 #include "subdev/subdev_core.h"
 #include "tal_zigbee_host_slabs/join/descriptor.h"
@@ -33,12 +32,13 @@ bool is_reached(const DP_CNTL_S& dp, const OBJ_DP_S& goal) {
 }  // namespace
 
 Z3_WAY_S rori_z3_way_begin(const std::string& dev_id, std::span<const OBJ_DP_S> goals) {
-    return {dev_id, {goals.begin(), goals.end()}, dp_reliable_orders(dev_id), plat_now_ms()};
+    const auto dev = get_dev_cntl(dev_id);
+    return {dev_id, {goals.begin(), goals.end()}, dev ? dev->orders.load() : 0, plat_now_ms()};
 }
 
 Z3_ARRIVAL_E rori_z3_way_look(const Z3_WAY_S& way) {
     const auto dev = get_dev_cntl(way.dev_id);
-    if (!dev || dp_reliable_orders(way.dev_id) != way.orders) return Z3_ARRIVAL_E::over;
+    if (!dev || dev->orders != way.orders) return Z3_ARRIVAL_E::over;
     const bool tells_too_early = is_covering(way.dev_id);  // "close", as soon as it begins to
     const auto is_done = [&](const OBJ_DP_S& goal) {
         const DP_CNTL_S* dp = dev->find(goal.dpid);

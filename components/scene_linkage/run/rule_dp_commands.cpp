@@ -28,7 +28,7 @@ std::optional<DP_NOW_S> look_up(const std::string& cid, uint8_t dpid) {
     DP_NOW_S now = {dp->dp_desc.prop_tp};
     const std::lock_guard lock(dev->mtx);
     if (dp->pv_stat != PV_NONE) now.current = dp->prop.prop_value.value;
-    if (dp->reliable && !dp->set_reported) now.coming = dp->set_prop.prop_value.value;
+    if (dp->state == LAST_CMD_E::repeated) now.coming = dp->set_prop.prop_value.value;
     return now;
 }
 

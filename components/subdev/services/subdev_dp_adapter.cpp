@@ -1,8 +1,5 @@
 #include "subdev/services/subdev_dp_adapter.h"
 
-#include <algorithm>
-#include <array>
-
 #include "runtime/tal_log.h"
 #include "subdev/heartbeat/subdev_hb.h"
 #include "subdev/subdev_base.h"
@@ -44,13 +41,19 @@ bool is_bind(std::string_view id) {
 }
 
 // Relays are none: most of them switch lamps, and some a gate.
-bool is_appliance(std::string_view id) {
-    constexpr uint32_t SMART_PLUG = 0x003, OUTLET = 0x004, SIREN = 0x00F, LIGHT_LINK_PLUG = 0x105;
+APPLIANCE_E appliance(std::string_view id) {
     const DEV_IF_PTR dev = record_of(id);
-    if (!dev || dev->tp != DEV_TYPE_ZIGBEE) return false;
-    const uint32_t kind_and_category = dev->uddd >> 8 & 0xFFF;
-    return std::ranges::count(std::array{SMART_PLUG, OUTLET, SIREN, LIGHT_LINK_PLUG},
-                              kind_and_category) != 0;
+    if (!dev || dev->tp != DEV_TYPE_ZIGBEE) return APPLIANCE_E::none;
+    switch (dev->uddd >> 8 & 0xFFF) {  // its profile and category
+        case 0x003:
+        case 0x004:
+        case 0x105:  // plugs and outlets
+            return APPLIANCE_E::plug;
+        case 0x00F:
+            return APPLIANCE_E::siren;
+        default:
+            return APPLIANCE_E::none;
+    }
 }
 
 }  // namespace
@@ -58,7 +61,7 @@ bool is_appliance(std::string_view id) {
 int subdev_dp_adapter_init() {
     (void)gw_cntl_set_subdev_adapter_cb(subdev_dp_adapter_get_dev_cntl);  // can't fail
     const auto& reg_ops = subdev_base_get_sf_cbs().reg_subdev_ops;
-    if (reg_ops) return reg_ops({traverse, is_online, retry_interval_ms, is_bind, is_appliance});
+    if (reg_ops) return reg_ops({traverse, is_online, retry_interval_ms, is_bind, appliance});
     PR_WARN("gw_subdev_register_cb is NULL ");
     return 0;
 }

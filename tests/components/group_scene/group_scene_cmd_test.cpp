@@ -112,13 +112,14 @@ TEST_F(GroupScene, ANewerWishEndsWhatTheEngineStillRepeatsToTheMembers) {
         for (const char* id : {"z1", "z2", "z3"})
             for (DP_CNTL_S& dp : get_dev_cntl(id)->dps) {
                 dp.pv_stat = PV_LOCAL;
-                dp.reliable = true;
+                dp.state = LAST_CMD_E::repeated;
             }
         wish();
         sf_subdev_cmd_flush();
         for (const char* id : {"z1", "z2", "z3"})
             for (const DP_CNTL_S& dp : get_dev_cntl(id)->dps)
-                if (dp.reliable) dps.push_back(id + std::to_string(dp.dp_desc.id));
+                if (dp.state == LAST_CMD_E::repeated)
+                    dps.push_back(id + std::to_string(dp.dp_desc.id));
         return uni_join(dps, ' ');
     };
     fill_table("5/0:z1,z2 5/1:z2");
@@ -127,16 +128,22 @@ TEST_F(GroupScene, ANewerWishEndsWhatTheEngineStillRepeatsToTheMembers) {
     EXPECT_EQ(repeated([] { group_scene_exec_local_scene("5", "1"); }), "z11 z12 z13 z31 z32 z33");
 }
 
-TEST_F(GroupScene, AnApplianceIsOwedTheOffOfItsGroup) {
+// Nobody answers for a group's command, so only a heater that is told "off" may have missed it.
+TEST_F(GroupScene, AnApplianceMayMissTheOffOfItsGroupAndALampIsTold) {
+    using enum LAST_CMD_E;
     const auto yes = [](auto) { return true; };
-    ASSERT_EQ(sf_reg_subdev_ops({[](auto&) {}, yes, yes, yes, [](auto id) { return id != "z1"; }}),
-              0);
+    const auto kind = [](auto id) { return id == "z2" ? APPLIANCE_E::plug : APPLIANCE_E::none; };
+    ASSERT_EQ(sf_reg_subdev_ops({[](auto&) {}, yes, yes, yes, kind}), 0);
     fill_table("5/0:z1,z2");
     for (const bool on : {true, false}) {
         const std::string dps = on ? R"({"1":true})" : R"({"1":false})";
-        deliver_dp(DTT_SCT_MNC, 1, R"({"cid":"z1","mbid":"5","dps":)" + dps + '}');
-        EXPECT_EQ(get_dev_cntl("z2")->is_owed, !on);
-        EXPECT_FALSE(get_dev_cntl("z1")->is_owed || get_dev_cntl("z3")->is_owed);
+        deliver_dp(DTT_SCT_MNC, 1, R"({"cid":"z2","mbid":"5","dps":)" + dps + '}');
+        const auto is_told = [&](const char* id, LAST_CMD_E state) {
+            const DP_CNTL_S& dp = *get_dev_cntl(id)->find(1);
+            return dp.state == state && dp.set_prop.prop_bool.value == on;
+        };
+        EXPECT_TRUE(is_told("z1", told) && is_told("z2", on ? told : missed));
+        EXPECT_EQ(get_dev_cntl("z3")->find(1)->state, none);
     }
 }
 

@@ -201,8 +201,7 @@ TEST_F(RuleActions, AToggleTurnsTheValueThatIsOnItsWay) {
         const auto lamp = get_dev_cntl("b");
         const std::lock_guard lock(lamp->mtx);
         lamp->find(1)->set_prop.prop_bool.value = 0;
-        lamp->find(1)->set_reported = false;
-        lamp->find(1)->reliable = true;
+        lamp->find(1)->state = LAST_CMD_E::repeated;
     }
     EXPECT_THAT(run_actions(toggle), ElementsAre(LIT));
 }

@@ -146,15 +146,16 @@ TEST_F(AlarmRules, ASirenThatMissedItsCommandStartsNoMoreBehindADisarm) {
         arm("0");
         EXPECT_EQ(sf_subdev_cmd_flush(), 0);
         lock.lock();
-        EXPECT_EQ(siren->find(1)->reliable, c.still_has_to_arrive);
+        EXPECT_EQ(siren->find(1)->state == LAST_CMD_E::repeated, c.still_has_to_arrive);
     }
 }
 
 TEST_F(AlarmRules, ASirenThatWasOutOfReachIsToldAgainInEachAlarm) {
-    ASSERT_EQ(sf_reg_subdev_ops({[](const auto& visit) { visit(get_dev_cntl("b")); },
-                                 [](auto) { return true; }, [](auto) { return 1000; },
-                                 [](auto) { return true; }, [](auto) { return false; }}),
-              0);
+    ASSERT_EQ(
+        sf_reg_subdev_ops({[](const auto& visit) { visit(get_dev_cntl("b")); },
+                           [](auto) { return true; }, [](auto) { return 1000; },
+                           [](auto) { return true; }, [](auto) { return APPLIANCE_E::none; }}),
+        0);
     const std::string siren_on = json("{'cid':'b','dps':{'1':true}}");
     put(rule("thief", {DOOR_OPENS, ARMED}, {LIGHT_ON}, ALARM));
     report("b", "{'1':false}");

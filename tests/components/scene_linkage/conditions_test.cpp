@@ -173,9 +173,10 @@ TEST_F(RuleConditions, ADoubledReportRunsEachRuleOnceTheNewestFirst) {
 }
 
 TEST_F(RuleConditions, WhatADeviceHasMissedComesWithTheNextReportThatFindsThemTrue) {
-    ASSERT_EQ(sf_reg_subdev_ops({[](auto&) {}, [](auto) { return true; }, [](auto) { return 1000; },
-                                 [](auto) { return true; }, [](auto) { return false; }}),
-              0);
+    ASSERT_EQ(
+        sf_reg_subdev_ops({[](auto&) {}, [](auto) { return true; }, [](auto) { return 1000; },
+                           [](auto) { return true; }, [](auto) { return APPLIANCE_E::none; }}),
+        0);
     const auto measure = [](int degrees) {
         pass(2000, 1000);
         report("a", "{'3':" + std::to_string(degrees) + '}');
@@ -189,7 +190,7 @@ TEST_F(RuleConditions, WhatADeviceHasMissedComesWithTheNextReportThatFindsThemTr
     {
         const auto heater = get_dev_cntl("b");
         const std::lock_guard lock(heater->mtx);
-        heater->find(1)->given_up = true;  // the last command, which was "off"
+        heater->find(1)->state = LAST_CMD_E::missed;  // the last command, which was "off"
     }
     EXPECT_THAT(measure(28), ElementsAre(DARK));
     EXPECT_THAT(measure(20), IsEmpty());

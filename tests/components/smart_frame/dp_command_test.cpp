@@ -61,7 +61,7 @@ std::string delivered() {
 std::string repeated(const DEV_CNTL_S& dev) {
     std::string text;
     for (const auto& dp : dev.dps)
-        if (dp.reliable) text += std::to_string(dp.dp_desc.id);
+        if (dp.state == LAST_CMD_E::repeated) text += std::to_string(dp.dp_desc.id);
     return text;
 }
 
@@ -113,7 +113,7 @@ TEST_F(DpCommand, DeliversAnswersAndRepeats) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
-        for (auto& dp : lamp_->dps) dp.reliable = false;
+        for (auto& dp : lamp_->dps) dp.state = LAST_CMD_E::none;
         world_command(DP_CMD_MQ, std::string(R"({"devId":")") + LAMP + R"(",)" + c.members + "}");
         EXPECT_EQ(delivered(), c.delivered);
         EXPECT_EQ(repeated(*lamp_), c.repeated);
@@ -318,6 +318,7 @@ TEST_F(DpReliable, RepeatsFiveTimesThenGivesUp) {
     report(false);
     command(R"("dps":{"1":true})");
     EXPECT_THAT(watch(100'000), ElementsAre(1000, 2000, 12200, 22400, 32600));
+    EXPECT_EQ(world().queries.size(), 1U) << "it may tell nothing unasked";
     EXPECT_FALSE(lamp_->reliable_pending);
     EXPECT_FALSE(dp_reliable_is_taken(*lamp_->find(1)));
 }
@@ -327,7 +328,6 @@ TEST_F(DpReliable, RepeatsOnlyForAMomentWhatTheDeviceNeverReports) {
     command(R"("dps":{"1":true})");
     EXPECT_FALSE(is_current(R"({"1":true})"));
     EXPECT_THAT(watch(100'000), ElementsAre(1000, 2000));
-    EXPECT_TRUE(dp_reliable_is_taken(*lamp_->find(1)));
 
     command(R"("dps":{"1":true})");
     EXPECT_THAT(watch(1000), ElementsAre(1000));
@@ -355,70 +355,71 @@ TEST_F(DpReliable, GettingPowerEndsWhatALampHasMissedButNotAnOn) {
         command(on ? R"("dps":{"1":true})" : R"("dps":{"1":false})");
         watch(40'000);
         dp_reliable_restarted(LAMP);
-        EXPECT_EQ(lamp_->find(1)->given_up, on);
+        EXPECT_EQ(lamp_->find(1)->state == LAST_CMD_E::missed, on);
         report(!on);
         EXPECT_THAT(watch(40'000), IsEmpty());
     }
 }
 
-// A heater would stay on for good.
-TEST_F(DpReliable, AnApplianceGoesOffAsSoonAsItIsHeardAgain) {
-    const auto heard = [&](int ms) { return dp_reliable_heard(LAMP), watch(ms); };
-    world().appliances = true;
-    report(true);
+// A heater would stay on for good. Nobody has heard this one since the gateway's start.
+TEST_F(DpReliable, AnApplianceThatIsStillOnGoesOffLate) {
+    const auto tells_on = [&](int ms) { return report(true), watch(ms); };
+    world().appliance = APPLIANCE_E::plug;
+    command(R"("dps":{"1":false})");
+    EXPECT_THAT(watch(60'000), ElementsAre(1000, 2000));
+    EXPECT_THAT(tells_on(40'000), ElementsAre(200, 1200, 11'400, 21'600, 31'800));
+    EXPECT_THAT(tells_on(1000), IsEmpty()) << "it seems unable to";
+    hand_now_ms += 3'600'000;
+    EXPECT_THAT(tells_on(200), ElementsAre(200));
+    report(false);
+    watch(1000);
+    EXPECT_THAT(tells_on(40'000), IsEmpty()) << "by hand";
+
     command(R"("dps":{"1":false})");
     EXPECT_THAT(watch(5000), ElementsAre(1000, 2000));
-    dp_reliable_restarted(LAMP);  // after a blackout
-    EXPECT_THAT(watch(40'000), ElementsAre(7200, 17'400, 27'600));
-    EXPECT_THAT(heard(40'000), ElementsAre(200, 1200, 11'400, 21'600, 31'800));
-    EXPECT_THAT(heard(1000), IsEmpty()) << "it seems unable to";
-    hand_now_ms += 3'600'000;
-    EXPECT_THAT(heard(200), ElementsAre(200));
-    report(false);
-    EXPECT_THAT(watch(1000), IsEmpty());
-    report(true);  // by hand
-    EXPECT_THAT(heard(40'000), IsEmpty());
+    dp_reliable_restarted(LAMP);
+    EXPECT_THAT(watch(40'000), ElementsAre(7200, 17'400, 27'600)) << "after a blackout";
+}
 
-    const std::function<void()> switches[] = {
-        [&] { report(false), report(true); },
-        [&] { command(R"("ctype":2,"mbid":"12","dps":{"1":true})"); },
-        [&] { command(R"("dps":{"1":true})"), report(true); },
-        [&] { command(R"("dps":{"4":"high"})"), watch(5000); },  // perhaps "all on"
+TEST_F(DpReliable, AnApplianceGetsNoOffLateThatIsOutdated) {
+    using enum APPLIANCE_E;
+    const auto group_says = [](const char* dps) {
+        dp_reliable_told(LAMP, JSON_PTR(cJSON_Parse(dps))->child);
     };
-    for (const auto& switch_it : switches) {
+    const struct {
+        const char* what;
+        APPLIANCE_E appliance;
+        std::function<void()> then;
+        bool is_late;
+        bool tells = true;  // else it only sends something
+    } cases[] = {
+        {"a heater", plug, [] {}, true},
+        {"a lamp", none, [] {}, false},
+        {"a siren", siren, [] {}, true, false},
+        {"it tells nothing", plug, [] {}, false, false},
+        {"no power since", plug, [] { dp_reliable_restarted(LAMP); }, false},
+        {"a day later", plug, [] { hand_now_ms += 86'400'000; }, false},
+        {"by hand", plug, [&] { report(false), report(true); }, false},
+        {"a newer command", plug, [&] { command(R"("dps":{"1":true})"), report(true); }, false},
+        {"perhaps all on", plug, [&] { command(R"("dps":{"4":"high"})"); }, false},
+        {"its group is on", plug, [&] { group_says(R"({"1":true})"); }, false},
+        {"its group is off", plug, [&] { group_says(R"({"1":false})"); }, true},
+        {"it was off", plug, [&] { report(false), group_says(R"({"1":false})"); }, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        world().appliance = c.appliance;
+        report(true);
         world().online = false;
         command(R"("dps":{"1":false})");
         watch(1000);
         world().online = true;
-        switch_it();
-        EXPECT_THAT(heard(40'000), IsEmpty()) << "it has been switched since";
+        c.then();
+        watch(60'000);
+        if (c.tells) report(true);
+        dp_reliable_heard(LAMP);
+        EXPECT_EQ(!watch(1000).empty(), c.is_late);
     }
-
-    dp_reliable_group_off(LAMP, 1);
-    EXPECT_THAT(heard(15'000), IsEmpty()) << "it may still answer";
-    EXPECT_THAT(heard(200), ElementsAre(200));
-    report(false);
-    dp_reliable_group_off(LAMP, 1);
-    watch(60'000);
-    dp_reliable_heard(LAMP);
-    report(true);
-    EXPECT_THAT(watch(40'000), IsEmpty()) << "it was off, and somebody wants it on";
-
-    report(false);
-    command(R"("dps":{"1":true})");
-    watch(60'000);
-    EXPECT_THAT(heard(40'000), IsEmpty()) << "nothing goes on late";
-}
-
-// After a start the gateway doesn't know yet that the heater is on.
-TEST_F(DpReliable, AnApplianceThatIsYetToBeHeardGetsItsOffThen) {
-    const auto heard = [&](int ms) { return dp_reliable_heard(LAMP), watch(ms); };
-    world().appliances = true;
-    command(R"("dps":{"1":false})");
-    EXPECT_THAT(watch(60'000), ElementsAre(1000, 2000));
-    EXPECT_THAT(heard(1000), IsEmpty()) << "it may be off";
-    report(true);
-    EXPECT_THAT(heard(1000), ElementsAre(200));
 }
 
 TEST_F(DpReliable, WakesOnlyForACommand) {
@@ -485,6 +486,10 @@ TEST_F(DpReliable, LetsANewerCommandWin) {
     // A repetition that was queued before the newer command came.
     world_command(DP_CMD_RELIABLE, R"({"cid":"a4c1380000000001","dps":{"1":true}})");
     EXPECT_EQ(delivered(), "");
+
+    report(true);
+    command(R"("ctype":2,"mbid":"12","dps":{"1":false})");
+    EXPECT_FALSE(is_current(R"({"1":true})")) << "it is about to go off";
 }
 
 TEST_F(DpReliable, KnowsWhatWasMissedUntilSomebodySwitchesIt) {

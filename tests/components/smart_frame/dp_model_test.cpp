@@ -98,13 +98,14 @@ TEST(DpModel, CopiesTheSchemaOnly) {
     dp_value_store({.dpid = 2, .type = PROP_BOOL, .value = {.dp_bool = 1}}, dp.prop);
     dp.pv_stat = PV_CONFIRMED;
     dp.short_rule.count = 9;
-    dp.reliable = src->reliable_pending = true;
+    dp.state = LAST_CMD_E::repeated;
+    src->reliable_pending = true;
 
     ASSERT_EQ(gw_dup_dev_cntl(src, copy), 0);
     src.reset();
     const DP_CNTL_S& fresh = *copy->find(2);
     EXPECT_EQ(copy->id, "");
-    EXPECT_FALSE(copy->reliable_pending || fresh.reliable);
+    EXPECT_FALSE(copy->reliable_pending || fresh.state != LAST_CMD_E::none);
     EXPECT_EQ(fresh.pv_stat, PV_NONE);
     EXPECT_EQ(fresh.prop.prop_bool.value, 0);
     EXPECT_EQ(fresh.short_rule.count, 0u);

@@ -477,7 +477,7 @@ TEST_F(DpSync, ANewSchemaTakesOverWhatItAllows) {
         return 0;
     };
     EXPECT_EQ(dp_renew(LAMP, *renewed, exchange), 0);
-    EXPECT_TRUE(renewed->find(1)->reliable) << "the command is repeated no more";
+    EXPECT_EQ(renewed->find(1)->state, LAST_CMD_E::repeated) << "the command is repeated no more";
     const JSON_PTR deferred(cJSON_Parse(R"({"cid":"a4c1380000000001","dps":{"1":true}})"));
     EXPECT_TRUE(dp_reliable_is_overruled(deferred.get(), hand_now_ms - 1));
     ends.at(0)(0);  // of the message that the old record has sent

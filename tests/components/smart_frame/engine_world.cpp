@@ -113,7 +113,7 @@ void world_start(const std::string& gateway_schema) {
          .is_online = [](std::string_view) -> bool { return world().online; },
          .retry_interval_ms = [](std::string_view) { return 1000; },
          .is_bind = [](std::string_view) -> bool { return world().bound; },
-         .is_appliance = [](std::string_view) -> bool { return world().appliances; }});
+         .appliance = [](std::string_view) -> APPLIANCE_E { return world().appliance; }});
     gw_cntl_update([&](GW_CNTL_S& gw) {
         gw.is_init = true;
         gw.gw_if.id = GATEWAY;

@@ -23,7 +23,7 @@ struct WORLD_S {
     std::atomic<int> publish_ret = 0;
     std::atomic<bool> online = true;  // all sub-devices
     std::atomic<bool> bound = true;
-    std::atomic<bool> appliances = false;
+    std::atomic<APPLIANCE_E> appliance = APPLIANCE_E::none;
     std::atomic<bool> keep_texts = true;
     // Called in each publish call, with its end; without it, world_ack ends them.
     std::function<void(std::string_view json, std::function<void(int)> done)> on_publish;

@@ -42,10 +42,14 @@ TEST_F(Subdev, ABindTakesWhatTheCloudAnswers) {
     EXPECT_EQ(engine->retry_interval_ms("d2"), 3000U);
     ASSERT_EQ(gw_subdev_set_uddd("d2", 0x01000300), 0);
     EXPECT_EQ(engine->retry_interval_ms("d2"), 10000U);
-    EXPECT_FALSE(engine->is_appliance("a001000000000001") || engine->is_appliance("d2"));
-    for (const uint32_t appliance : {0x200302U, 0x400U, 0xF00U, 0x10500U}) {
-        ASSERT_EQ(gw_subdev_set_uddd("a001000000000001", appliance), 0);
-        EXPECT_TRUE(engine->is_appliance("a001000000000001")) << appliance;
+    EXPECT_EQ(engine->appliance("d2"), APPLIANCE_E::none);
+    using enum APPLIANCE_E;
+    const std::pair<uint32_t, APPLIANCE_E> kinds[] = {
+        {0x200302, plug}, {0x400, plug}, {0x10500, plug}, {0xF00, siren}, {0x200, none},
+    };
+    for (const auto& [uddd, appliance] : kinds) {
+        ASSERT_EQ(gw_subdev_set_uddd("a001000000000001", uddd), 0);
+        EXPECT_EQ(engine->appliance("a001000000000001"), appliance) << uddd;
     }
 }
 
