@@ -40,15 +40,22 @@ bool is_bind(std::string_view id) {
     return dev && dev->bind;
 }
 
-// Relays are none: most of them switch lamps, and some a gate.
+// Relays are none: most of them switch lamps, and some a gate. Nor is what speaks the private
+// protocol: there a plug's category says nothing of what the data points move.
 APPLIANCE_E appliance(std::string_view id) {
+    constexpr uint32_t UDDD_TY_PRO = 1U << 20;
+    constexpr uint8_t VALVE = 0x21;
     const DEV_IF_PTR dev = record_of(id);
-    if (!dev || dev->tp != DEV_TYPE_ZIGBEE) return APPLIANCE_E::none;
+    if (!dev || dev->tp != DEV_TYPE_ZIGBEE || dev->uddd & UDDD_TY_PRO) return APPLIANCE_E::none;
     switch (dev->uddd >> 8 & 0xFFF) {  // its profile and category
         case 0x003:
         case 0x004:
         case 0x105:  // plugs and outlets
+        case 0x005:
+        case 0x006:  // heaters
             return APPLIANCE_E::plug;
+        case 0x00D:  // switches
+            return uint8_t(dev->uddd) == VALVE ? APPLIANCE_E::plug : APPLIANCE_E::none;
         case 0x00F:
             return APPLIANCE_E::siren;
         default:

@@ -45,7 +45,8 @@ TEST_F(Subdev, ABindTakesWhatTheCloudAnswers) {
     EXPECT_EQ(engine->appliance("d2"), APPLIANCE_E::none);
     using enum APPLIANCE_E;
     const std::pair<uint32_t, APPLIANCE_E> kinds[] = {
-        {0x200302, plug}, {0x400, plug}, {0x10500, plug}, {0xF00, siren}, {0x200, none},
+        {0x200302, plug},  {0x400, plug}, {0x500, plug},    {0x1000600, plug}, {0x10500, plug},
+        {0x1000D21, plug}, {0xD00, none}, {0x100300, none}, {0xF00, siren},    {0x200, none},
     };
     for (const auto& [uddd, appliance] : kinds) {
         ASSERT_EQ(gw_subdev_set_uddd("a001000000000001", uddd), 0);
