@@ -7,10 +7,12 @@
 #include "components/smart_frame/engine_world.h"
 #include "eventually.h"
 #include "gw_cntl/gw_cntl.h"
+#include "runtime/plat_clock.h"
 #include "runtime/sw_timer.h"
 #include "runtime/tal_log.h"
 #include "smart_frame/dp_reliable.h"
 #include "smart_frame/dp_report.h"
+#include "test_clock.h"
 
 namespace {
 
@@ -140,7 +142,7 @@ TEST_F(DpCommand, OfTwoCopiesTheFirstCounts) {
     EXPECT_FALSE(gets(DP_CMD_CLUSTER, R"(,"t":6)"));
     EXPECT_TRUE(gets(DP_CMD_AUTOMATION, R"(,"t":6)"));
     for (const DP_CMD_TYPE_E road : {DP_CMD_LAN, DP_CMD_MQ}) EXPECT_TRUE(gets(road, ""));
-    hand_now_ms += 31'000;
+    clock_pass(31'000);
     EXPECT_TRUE(gets(DP_CMD_MQ, R"(,"t":5)"));
 }
 
@@ -281,6 +283,8 @@ TEST_F(DpCommand, RefusesCloudMessagesWithoutDataPoints) {
 
 class DpReliable : public DpCommand {
 protected:
+    DpReliable() { clock_stop(); }
+
     void command(const std::string& members) {
         world_command(DP_CMD_MQ, std::string(R"({"cid":")") + LAMP + R"(",)" + members + "}");
         EXPECT_NE(delivered(), "");
@@ -290,9 +294,9 @@ protected:
     std::vector<int> watch(int ms) {
         std::vector<int> times;
         for (int t = 200; t <= ms; t += 200) {
-            hand_now_ms += 200;
-            dp_reliable_check();
-            world_settle();
+            clock_pass(200);
+            world_settle();  // the engine's check
+            world_settle();  // and what it repeats
             if (!delivered().empty()) times.push_back(t);
         }
         return times;
@@ -314,7 +318,8 @@ protected:
 };
 
 TEST_F(DpReliable, RepeatsFiveTimesThenGivesUp) {
-    hand_now_ms = (int64_t{1} << 32) - 1500;  // a 32-bit clock would wrap on the way
+    constexpr int64_t WRAP_MS = int64_t{1} << 32;  // of a 32-bit clock, on the way
+    clock_pass(WRAP_MS - (plat_now_ms() + 1500) % WRAP_MS);
     report(false);
     command(R"("dps":{"1":true})");
     EXPECT_THAT(watch(100'000), ElementsAre(1000, 2000, 12200, 22400, 32600));
@@ -367,18 +372,20 @@ TEST_F(DpReliable, AnApplianceThatIsStillOnGoesOffLate) {
     world().appliance = APPLIANCE_E::plug;
     command(R"("dps":{"1":false})");
     EXPECT_THAT(watch(60'000), ElementsAre(1000, 2000));
-    EXPECT_THAT(tells_on(40'000), ElementsAre(200, 1200, 11'400, 21'600, 31'800));
+    const auto goes_out_again = ElementsAre(200, 1200, 11'400, 21'600, 31'800);
+    EXPECT_THAT(tells_on(40'000), goes_out_again);
+    clock_pass(3'600'000);
+    EXPECT_THAT(tells_on(40'000), goes_out_again);
+    clock_pass(600'000);
     EXPECT_THAT(tells_on(1000), IsEmpty()) << "it seems unable to";
-    hand_now_ms += 3'600'000;
-    EXPECT_THAT(tells_on(200), ElementsAre(200));
     report(false);
     watch(1000);
     EXPECT_THAT(tells_on(40'000), IsEmpty()) << "by hand";
 
     command(R"("dps":{"1":false})");
-    EXPECT_THAT(watch(5000), ElementsAre(1000, 2000));
+    EXPECT_THAT(watch(6000), ElementsAre(1000, 2000));
     dp_reliable_restarted(LAMP);
-    EXPECT_THAT(watch(40'000), ElementsAre(7200, 17'400, 27'600)) << "after a blackout";
+    EXPECT_THAT(watch(40'000), ElementsAre(6200, 16'400, 26'600)) << "after a blackout";
 }
 
 TEST_F(DpReliable, AnApplianceGetsNoOffLateThatIsOutdated) {
@@ -398,7 +405,7 @@ TEST_F(DpReliable, AnApplianceGetsNoOffLateThatIsOutdated) {
         {"a siren", siren, [] {}, true, false},
         {"it tells nothing", plug, [] {}, false, false},
         {"no power since", plug, [] { dp_reliable_restarted(LAMP); }, false},
-        {"a day later", plug, [] { hand_now_ms += 86'400'000; }, false},
+        {"a day later", plug, [] { clock_pass(86'400'000); }, false},
         {"by hand", plug, [&] { report(false), report(true); }, false},
         {"a newer command", plug, [&] { command(R"("dps":{"1":true})"), report(true); }, false},
         {"perhaps all on", plug, [&] { command(R"("dps":{"4":"high"})"); }, false},
@@ -439,13 +446,13 @@ TEST_F(DpReliable, StopsWhenTheDeviceReportsTheValue) {
     EXPECT_TRUE(is_current(R"({"1":true})"));
 }
 
-// The queue was held up, so nobody has looked at the command meanwhile.
+// Before the engine has looked at the command again.
 TEST_F(DpReliable, DoesNotUndoWhatSomebodySwitchesByHand) {
     report(false);
     command(R"("dps":{"1":true})");
-    hand_now_ms += 50;
+    clock_pass(50);
     report(true);
-    hand_now_ms += 3000;
+    clock_pass(100);
     report(false);
     EXPECT_FALSE(is_current(R"({"1":true})"));
     world_command(DP_CMD_RELIABLE, R"({"cid":"a4c1380000000001","dps":{"1":true}})");
@@ -454,7 +461,7 @@ TEST_F(DpReliable, DoesNotUndoWhatSomebodySwitchesByHand) {
 
     // Late answers to two older commands, on and off, say nothing about this one.
     command(R"("dps":{"1":true})");
-    hand_now_ms += 10;
+    clock_pass(10);
     report(true);
     report(false);
     EXPECT_THAT(watch(1000), ElementsAre(1000));
@@ -462,7 +469,7 @@ TEST_F(DpReliable, DoesNotUndoWhatSomebodySwitchesByHand) {
 
 TEST_F(DpReliable, TakesAnyNewNumberForAnAnswerToANumber) {
     command(R"("dps":{"2":50})");
-    hand_now_ms += 10;
+    clock_pass(10);
     report_number(7);  // as before
     EXPECT_THAT(watch(1000), ElementsAre(1000));
     report_number(49);  // as near as it can
@@ -526,10 +533,8 @@ TEST_F(DpReliable, ForgetsCommandsOfADeviceThatGoesOffline) {
     EXPECT_THAT(watch(5000), IsEmpty());
     world().online = true;
     command(R"("dps":{"2":9})");
-    hand_now_ms += 1000;
-    dp_reliable_check();
-    world_settle();
-    EXPECT_EQ(delivered(), "2=9");
+    EXPECT_THAT(watch(1000), ElementsAre(1000));
+    EXPECT_EQ(repeated(*lamp_), "2");
 }
 
 TEST_F(DpCommand, ABusyRadioHoldsUpNoCommandToTheGateway) {
