@@ -96,12 +96,17 @@ enum DP_PV_STAT_E : uint8_t {
 
 // What has become of the last command for a DP, and what follows. A newer one begins anew.
 enum class LAST_CMD_E : uint8_t {
-    none,      // there has been none since the start
-    told,      // nobody repeats it. A report of the value: over
-    repeated,  // until a report of the value: answered. In vain, or the device is offline: missed
-    answered,  // 100 ms later: over. An older value before that: repeated
-    missed,    // a report of the value, or of another by hand: over. The late "off": repeated
-    over,      // answered, or ended by something newer, such as a scene
+    none,  // there has been none since the start
+    // Nobody repeats it, as one to a group. A report of the value: over.
+    told,
+    // Until a report of the value: answered. In vain, or the device is offline: missed.
+    repeated,
+    // 100 ms later: over. An older value before that: repeated.
+    answered,
+    // The repetitions were in vain, or the group of a plug or a siren that is on was told "off".
+    // A report of the value, or of another by hand: over. The late "off": repeated.
+    missed,
+    over,  // answered, or ended by something newer, such as a scene
 };
 
 // The last command for a DP. A new schema takes over all of it.
