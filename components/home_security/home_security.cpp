@@ -321,7 +321,9 @@ int home_security_init() {
     tell_first_mode();
     LOG_CALL(delay_times_sync_start(st.worker.handle(), FIRST_SYNC_MS));
     LOG_CALL(lan_security_pub_sub_init(
-        {queued(__lan_security_mode_apply), queued(__lan_security_alarm_apply)}));
+        {queued(__lan_security_mode_apply), queued(__lan_security_alarm_apply),
+         [](const std::string& sid) { return ask(&SHOWN_S::given).sid == sid; },
+         [](const std::string& sid) { return ask(&SHOWN_S::given).is_after(sid); }}));
     LOG_CALL(home_security_mq_init());
     SF_DP_REPT_CBS_S hooks;
     hooks.dp_rept_post_cb = __home_security_dp_rept_post_cb;

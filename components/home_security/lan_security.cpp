@@ -91,6 +91,15 @@ int __lan_security_from_remote(const LAN_SECURITY_CBS_S& cbs, const MESSAGE& mes
     return cbs.alarm(std::get<LAN_SECURITY_ALARM_S>(message));
 }
 
+auto if_mode(std::function<bool(const std::string& sid)> ask) {
+    return [ask = std::move(ask)](const std::string& text, const auto&...) {
+        MESSAGE message;
+        if (__lan_security_unserail(text, message) != 0) return false;
+        const auto* mode = std::get_if<LAN_SECURITY_MODE_S>(&message);
+        return mode && ask(mode->sid);
+    };
+}
+
 int publish(const MESSAGE& message) {
     const auto topic = current_topic();
     if (topic.func_serail) return lan_pub_sub_mq_topic_publish(topic, message);
@@ -102,16 +111,19 @@ int publish(const MESSAGE& message) {
 
 int lan_security_pub_sub_init(LAN_SECURITY_CBS_S cbs) {
     if (current_topic().func_serail) return 0;
-    if (!cbs.mode || !cbs.alarm) {
+    if (!cbs.mode || !cbs.alarm || !cbs.holds || !cbs.is_over) {
         PR_ERR("paran in invalid");
         return OPRT_INVALID_PARM;
     }
     const LAN_PUB_SUB_SVC_PARAM_S<MESSAGE> param = {
         .name = TOPIC,
-        .func_from_remote = std::bind_front(__lan_security_from_remote, std::move(cbs)),
+        .func_from_remote = std::bind_front(__lan_security_from_remote, cbs),
         .func_serail = __lan_security_serail,
         .func_unserail = __lan_security_unserail,
         .ignore_own = true,
+        // Older programs would take the mode that a gateway was given before it was away.
+        .filter = if_mode(cbs.is_over),
+        .holds = if_mode(cbs.holds),  // nobody wants to hear of an alarm that is over
     };
     LAN_PUB_SUB_TOPIC_S<MESSAGE> topic;
     if (const int ret = lan_pub_sub_mq_svc_add(param, topic); ret != 0) {

@@ -1,4 +1,5 @@
-// Mode and alarm, shared with the other gateways of the home. Nothing is repeated.
+// Mode and alarm, shared with the other gateways of the home. The mode that holds is repeated
+// until all have it.
 //
 // Call from any thread, with no lock of home security held; nothing waits. The
 // handlers run on "lan_rpc", and must not wait. Publishing gives -2 before the init.
@@ -26,6 +27,9 @@ struct LAN_SECURITY_ALARM_S {
 struct LAN_SECURITY_CBS_S {
     std::function<int(const LAN_SECURITY_MODE_S&)> mode;
     std::function<int(const LAN_SECURITY_ALARM_S&)> alarm;
+    // Asked whether that mode holds, and whether a later one does.
+    std::function<bool(const std::string& sid)> holds;
+    std::function<bool(const std::string& sid)> is_over;
 };
 int lan_security_pub_sub_init(LAN_SECURITY_CBS_S cbs);  // after the cluster's start; once
 

@@ -12,8 +12,9 @@
 namespace {
 
 constexpr int64_t SECOND_MS = 1000;
-constexpr uint32_t CLUSTER_LATE_MAX_S = 60;
+constexpr int64_t CLUSTER_LATE_MAX_S = 60;
 constexpr int64_t CLOCK_SET_AFTER = 1603940058;  // earlier times count from a start
+constexpr int64_t CLOCKS_DIFFER_S = 30;
 
 // --- sids: "c" or "d", the POSIX time, a sequence number
 
@@ -66,6 +67,12 @@ int delay_to_share(uint32_t left_s) {
     return int(std::clamp<uint32_t>(left_s, 1, INT_MAX));
 }
 
+// Its gateway has repeated it, or one of the clocks is wrong.
+bool is_late(const SECURITY_MODE_CMD_S& cmd, TIME_S now) {
+    return cmd.from == SECURITY_FROM_CLUSTER && cmd.trigger_time > 0 &&
+           now > cmd.trigger_time + CLUSTER_LATE_MAX_S;
+}
+
 enum class DUE_E { nothing, second_report, end };
 
 DUE_E take_due(std::optional<COUNTDOWN_S>& countdown, int64_t now_ms) {
@@ -87,9 +94,15 @@ uint32_t countdown_left_s(const std::optional<COUNTDOWN_S>& countdown, int64_t n
 }
 
 bool MODE_GIVEN_S::is_after(std::string_view dev_id, TIME_S event_time) const {
-    constexpr int64_t CLOCKS_DIFFER_S = 30;
     if (event_time <= CLOCK_SET_AFTER || !has_both_numbers(sid) || origin == dev_id) return false;
     return event_time + CLOCKS_DIFFER_S < numbers_of(sid).time;
+}
+
+bool MODE_GIVEN_S::is_after(std::string_view other) const {
+    if (!has_both_numbers(other) || !has_both_numbers(sid)) return false;
+    const bool by_cloud = other.front() == 'c' && sid.front() == 'c';  // by one clock
+    const int64_t time = numbers_of(other).time;
+    return time > CLOCK_SET_AFTER && time + (by_cloud ? 0 : CLOCKS_DIFFER_S) < numbers_of(sid).time;
 }
 
 std::optional<int64_t> security_next_ms(const SECURITY_S& state) {
@@ -113,7 +126,7 @@ void SecurityEvent::set_mode(const SECURITY_MODE_CMD_S& cmd, std::optional<uint3
         PR_DEBUG("the same of mode and sid, don't handle.");
         return;
     }
-    if (is_filtered(sid)) {
+    if ((cmd.from == SECURITY_FROM_CLUSTER && st_.given.is_after(sid)) || is_filtered(sid)) {
         PR_DEBUG("Must be filter by sid, but report cloud.");
         PR_DEBUG("********* Be filter by sid *********");
         return report_state(cmd.tid);
@@ -130,7 +143,8 @@ void SecurityEvent::set_mode(const SECURITY_MODE_CMD_S& cmd, std::optional<uint3
     step.write_mode = true;
 
     if (is_same) {
-        repeat_mode(cmd, ignored);
+        // What is under way by now may have begun later, and may be a fire.
+        if (!is_late(cmd, now_.posix)) repeat_mode(cmd, ignored);
     } else if (cmd.mode == SECURITY_DISARMED) {
         end_alarm(cmd.from);
         disarm(cmd.tid);
@@ -204,9 +218,7 @@ uint32_t SecurityEvent::arm(const SECURITY_MODE_CMD_S& cmd, uint32_t delay_s,
     }
     const bool has_begun = cmd.trigger_time > 0 && cmd.trigger_time < now_.posix;
     const uint32_t passed_s = has_begun ? now_.posix - cmd.trigger_time : 0;
-    // No message of another gateway is under way for longer: then one of the clocks is wrong.
-    if (cmd.from != SECURITY_FROM_CLUSTER || passed_s <= CLUSTER_LATE_MAX_S)
-        delay_s -= std::min(delay_s, passed_s);
+    if (!is_late(cmd, now_.posix)) delay_s -= std::min(delay_s, passed_s);
     PR_DEBUG("Home security alarm after %us.", delay_s);
     st_.arm_tid = cmd.tid;
     st_.arm_countdown = countdown_of(delay_s, now_.ms);

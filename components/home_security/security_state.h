@@ -50,6 +50,7 @@ struct MODE_GIVEN_S {
     std::string origin;
 
     bool is_after(std::string_view dev_id, TIME_S event_time) const;
+    bool is_after(std::string_view other_sid) const;
 };
 
 struct SECURITY_S {

@@ -59,7 +59,8 @@ protected:
     bool all_report(const std::string& mode) {
         const auto reports = [&](int rank) {
             const std::string state = R"("state":")" + mode + '"';
-            while (const JSON_PTR told = cloud_.wait_message(id(rank), CLOUD_SECURITY_REPORT, 3000))
+            while (const JSON_PTR told =
+                       cloud_.wait_message(id(rank), CLOUD_SECURITY_REPORT, HOME_WAIT_MS))
                 if (json_text(told).find(state) != std::string::npos) return true;
             return false;
         };
@@ -154,11 +155,8 @@ TEST_F(Cluster, RunsARuleFromMemberToMemberAndArmsAll) {
         return set(source, value) && eventually([&] { return shows(value); });
     };
 
-    // Until all have subscribed, a mode may miss one of them.
-    ASSERT_TRUE(eventually([&] {
-        const bool armed = type("arm 0").status == 0 && all_report("1");
-        return type("disarm").status == 0 && all_report("0") && armed;
-    }));
+    ASSERT_TRUE(type("arm 0").status == 0 && all_report("1"));
+    ASSERT_TRUE(type("disarm").status == 0 && all_report("0"));
 
     ASSERT_EQ(type("cloud off").status, 0);
     ASSERT_TRUE(follows("true") && follows("false"));
@@ -173,6 +171,20 @@ TEST_F(Cluster, RunsARuleFromMemberToMemberAndArmsAll) {
     ASSERT_TRUE(leads(1, {2}) && syncs(1, 2));
     ASSERT_TRUE(gateway(1).wait_log("rule_type=1, total_num=2, need_update_num=2"));
     EXPECT_TRUE(follows("false") && follows("true"));
+}
+
+TEST_F(Cluster, AGatewayThatWasAwayLearnsTheModeWhoeverLeads) {
+    ASSERT_TRUE(open(CLOCK_FAST, {}, HOME_CLUSTER) && start_three("fast_master"));
+    for (const int away : {2, 0}) {
+        ASSERT_TRUE(leads(0, {1, 2}) && syncs(0, 1) && syncs(0, 2));
+        ASSERT_TRUE(command("cable", away, "off"));
+        const std::string mode = std::to_string(away + 1);
+        const std::string set = R"({"type":"MODE","tid":"t","uid":"u","value":")" + mode + "\"}";
+        ASSERT_EQ(cloud_.send(id(1), 701, set), 0);
+        ASSERT_TRUE(away == 0 ? leads(1, {2}) : leads(0, {1}));
+        ASSERT_TRUE(command("cable", away, "on"));
+        EXPECT_TRUE(gateway(away).wait_log("home securtiy mode set:" + mode)) << away;
+    }
 }
 
 TEST_F(Cluster, TheOneGatewayKeepsRadioAndPhoneOnTheBridgeAndForgetsTheOthersWhenItLeaves) {

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <set>
 #include <vector>
 
 #include "lan_cluster/cluster_thread.h"
@@ -22,6 +23,8 @@ namespace {
 constexpr size_t TOPIC_MAX = 32;
 constexpr int64_t AFTER_ADDING_MS = 3000;
 constexpr int64_t AFTER_CHANGE_MS = 1000;
+constexpr int64_t REPEAT_MS = 20'000;
+constexpr size_t KEPT_MAX = 8;  // the one that holds, and what has come since
 
 struct LAN_PUB_SUB_SUB_SVC_S : LAN_PUB_SUB_SUB_PARAM_S {
     uint32_t version = 0;  // counts on whenever the master is to hear of it anew
@@ -34,17 +37,29 @@ struct SENT_S {
     uint32_t version;
 };
 
+// What somebody may have missed.
+struct KEPT_S {
+    std::string topic;
+    std::string content;
+    std::string src_id;
+    LAN_PUB_SUB_HOLDS_CB holds;
+    std::set<std::string> told;  // the gateways that have it
+};
+
 void check_subscriptions();
+void repeat_kept();
 
 struct LAN_PUB_SUB_MQ_S {
     std::atomic<bool> started = false;
     LAN_SIMPLE_MQ_SVC_S subscribe;
     LAN_SIMPLE_MQ_SVC_S publish;
     LanDevTimer check_timer{check_subscriptions};
+    LanDevTimer repeat_timer{repeat_kept};
 
     std::mutex mtx;  // guards everything below
     std::map<std::string, LAN_PUB_SUB_SUB_SVC_S> subscriptions;
     Backoff checks{20'000, 10'000};
+    std::vector<KEPT_S> kept;
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -90,7 +105,9 @@ void mark_done(const SENT_S& sent) {
 void on_subscribed(int result, const std::string&, const std::string&, const std::any& arg) {
     const auto& sent = std::any_cast<const SENT_S&>(arg);
     PR_DEBUG("sub topic:%s ret:%d", sent.topic.c_str(), result);
-    if (result == OPRT_OK) mark_done(sent);
+    if (result != OPRT_OK) return;
+    mark_done(sent);
+    state().repeat_timer.within(AFTER_CHANGE_MS);  // before this master repeats what it has
 }
 
 std::string subscribe_text(const LAN_PUB_SUB_SUB_SVC_S& subscription) {
@@ -160,19 +177,51 @@ void on_status(LAN_CLS_ST_E status, const LAN_CLUSTER_NODE_BRIEF_S&) {
     activate_all((10 + uni_random_range(10)) * 1000);
 }
 
+int tell_master(const std::string& topic, const std::string& content) {
+    return lan_simple_mq_send(
+        state().publish, "", R"({"topic":)" + json_quoted(topic) + R"(,"content":)" + content + '}',
+        content);
+}
+
+// From here on the master repeats it. It alone knows who has it, and the next master may.
+void on_published(int result, const std::string&, const std::string&, const std::any& content) {
+    if (result != OPRT_OK) return lan_pub_sub_mq_repeat_soon();
+    const std::lock_guard lock(state().mtx);
+    std::erase_if(state().kept, [&](const KEPT_S& one) {
+        return one.content == std::any_cast<const std::string&>(content);
+    });
+}
+
+void repeat_kept() {
+    LAN_PUB_SUB_MQ_S& st = state();
+    std::unique_lock lock(st.mtx);
+    const auto kept = st.kept;
+    lock.unlock();
+    const LAN_CLUSTER_ROLE_S role = lan_cluster_role();
+    for (const KEPT_S& one : kept) {  // a failure is logged, and repeated
+        if (!one.holds(one.content)) continue;
+        if (role.status == LAN_CLS_ST_MASTER)
+            (void)lan_pub_sub_mq_center_push(one.topic, one.content, one.src_id, one.told);
+        else if (role.status == LAN_CLS_ST_NODE && !one.told.contains(role.master.id))
+            (void)tell_master(one.topic, one.content);
+    }
+}
+
 }  // namespace
 
 int lan_pub_sub_mq_init() {
     LAN_PUB_SUB_MQ_S& st = state();
     const LAN_SIMPLE_MQ_SEND_DESC_S subscribe = {"LAN_SUBSCRIBE", LAN_MQ_MASTER, {}, on_subscribed};
+    const LAN_SIMPLE_MQ_SEND_DESC_S publish = {"LAN_PUBLISH", LAN_MQ_MASTER, {}, on_published};
     const auto on_push = [](const std::string&, const std::string& text) {
         return lan_pub_sub_mq_on_push(text);
     };
     constexpr char FAILED[] = "lan_pub_sub_mq_init error:";
     const STEP_S steps[] = {
         {FAILED, [&] { return st.check_timer.result(); }},
+        {FAILED, [&] { return st.repeat_timer.result(); }},
         {FAILED, [&] { return lan_simple_mq_add_send_service(subscribe, st.subscribe); }},
-        {FAILED, [&] { return lan_simple_mq_add_send_service({"LAN_PUBLISH"}, st.publish); }},
+        {FAILED, [&] { return lan_simple_mq_add_send_service(publish, st.publish); }},
         {FAILED,
          [&] {
              return lan_simple_mq_add_recv_service({"LAN_PUSH", LAN_MQ_NODE, on_push});
@@ -228,15 +277,14 @@ int lan_pub_sub_mq_sub_param_set(std::string_view topic, std::optional<std::stri
 int lan_pub_sub_mq_publish(const LAN_PUB_SUB_PUB_SVC_S& service, const std::string& content) {
     if (const int ret = check_call(!service.topic.empty() && !content.empty())) return ret;
     const LAN_CLUSTER_ROLE_S role = lan_cluster_role();
+    lan_pub_sub_mq_keep(service.topic, content, lan_dev_module_get_my_id());
     if (role.status == LAN_CLS_ST_NONE) {
         PR_DEBUG("node state is invalid");
         return OPRT_OK;
     }
     const int ret = role.status == LAN_CLS_ST_MASTER
                         ? lan_pub_sub_mq_center_push(service.topic, content, role.master.id)
-                        : lan_simple_mq_send(state().publish, "",
-                                             R"({"topic":)" + json_quoted(service.topic) +
-                                                 R"(,"content":)" + content + '}');
+                        : tell_master(service.topic, content);
     PR_DEBUG("publish topic[%s], [%s], %d", service.topic.c_str(), json_shown(content).c_str(),
              ret);
     return ret;
@@ -244,6 +292,28 @@ int lan_pub_sub_mq_publish(const LAN_PUB_SUB_PUB_SVC_S& service, const std::stri
 
 void lan_pub_sub_mq_subscribe_anew() {
     activate_all(AFTER_CHANGE_MS);
+}
+
+void lan_pub_sub_mq_keep(const std::string& topic, const std::string& content,
+                         const std::string& src_id) {
+    const auto subscription = find(topic);
+    if (!subscription || !subscription->holds) return;
+    std::vector<KEPT_S>& kept = state().kept;
+    const std::lock_guard lock(state().mtx);
+    if (kept.size() == KEPT_MAX) kept.erase(kept.begin());
+    kept.push_back(
+        {topic, content, src_id, subscription->holds, {src_id, lan_dev_module_get_my_id()}});
+}
+
+void lan_pub_sub_mq_on_told(int result, const std::string& id, const std::string& content) {
+    if (result != OPRT_OK) return lan_pub_sub_mq_repeat_soon();
+    const std::lock_guard lock(state().mtx);
+    for (KEPT_S& one : state().kept)
+        if (one.content == content) one.told.insert(id);
+}
+
+void lan_pub_sub_mq_repeat_soon() {
+    state().repeat_timer.within(REPEAT_MS);
 }
 
 LAN_PUB_SUB_FILTER_CB lan_pub_sub_mq_push_filter(const std::string& topic) {

@@ -2,7 +2,8 @@
 // to all that have subscribed (pub_sub_center.h). Contents are JSON objects.
 //
 // A subscription follows the master by itself; under a new one it is in place some
-// seconds after the keys. What is published meanwhile, or without a role, is lost.
+// seconds after the keys. What is published meanwhile, or without a role, is lost,
+// unless it `holds`.
 //
 // Topics are added once the cluster has started (-2 before), and stay. Call from
 // any thread; nothing waits. Handlers run on "lan_rpc" with no lock held. But on
@@ -24,6 +25,10 @@
 using LAN_PUB_SUB_FILTER_CB = std::function<int(
     const std::string& content, const std::optional<std::string>& subscriber_param)>;
 
+// For what nobody may miss: while a message holds, it goes again to those that haven't had it.
+// Asked on "lan_dev".
+using LAN_PUB_SUB_HOLDS_CB = std::function<bool(const std::string& content)>;
+
 // --- texts
 
 struct LAN_PUB_SUB_SUB_PARAM_S {
@@ -34,6 +39,7 @@ struct LAN_PUB_SUB_SUB_PARAM_S {
     // {"meta":{"topic_dev_list":"ID,ID","topic_owner":"ID"}}: all that say so, and the best.
     std::optional<std::string> param = {};
     LAN_PUB_SUB_FILTER_CB filter = {};
+    LAN_PUB_SUB_HOLDS_CB holds = {};
 };
 
 struct LAN_PUB_SUB_PUB_SVC_S {
@@ -59,6 +65,7 @@ struct LAN_PUB_SUB_SVC_PARAM_S {
     bool ignore_own = false;
     std::optional<std::string> param = {};
     LAN_PUB_SUB_FILTER_CB filter = {};
+    LAN_PUB_SUB_HOLDS_CB holds = {};
 };
 
 template <class SENT>
@@ -85,7 +92,7 @@ int lan_pub_sub_mq_svc_add(const LAN_PUB_SUB_SVC_PARAM_S<SENT, HEARD>& param,
         return OPRT_OK;
     };
     int ret = lan_pub_sub_mq_add_subscribe_service(
-        {param.name, receive, param.ignore_own, param.param, param.filter});
+        {param.name, receive, param.ignore_own, param.param, param.filter, param.holds});
     if (ret == OPRT_OK) ret = lan_pub_sub_mq_add_publish_service(param.name, out.service);
     if (ret != OPRT_OK) {
         PR_ERR("lan_pub_sub_mq_add_subscribe_service ret:%d ", ret);

@@ -100,6 +100,7 @@ int on_subscribe(const std::string& sender_id, const std::string& text) {
     }
     PR_DEBUG("recv sub topic:%s id:%s", uni_printable(message.topic).c_str(), sender_id.c_str());
     add_subscriber(message.topic, message.param, sender_id);
+    lan_pub_sub_mq_repeat_soon();
     return OPRT_OK;
 }
 
@@ -110,11 +111,14 @@ int on_publish(const std::string& sender_id, const std::string& text) {
         PR_ERR("lan_pub_sub_mq_pub_msgFromJson error:%d", ret);
         return ret;
     }
+    lan_pub_sub_mq_keep(message.topic, message.content, sender_id);
     return lan_pub_sub_mq_center_push(message.topic, message.content, sender_id);
 }
 
-void on_pushed(int result, const std::string& id, const std::string& text, const std::any&) {
+void on_pushed(int result, const std::string& id, const std::string& text,
+               const std::any& content) {
     PR_DEBUG("push to id:%s ret:%d %s", id.c_str(), result, json_shown(text).c_str());
+    lan_pub_sub_mq_on_told(result, id, std::any_cast<const std::string&>(content));
 }
 
 void __lan_center_clean(LAN_CLS_ST_E status, const LAN_CLUSTER_NODE_BRIEF_S&) {
@@ -165,7 +169,7 @@ void __lan_pub_sub_mq_sub_local(const std::string& topic, const std::optional<st
 }
 
 int lan_pub_sub_mq_center_push(const std::string& topic, const std::string& content,
-                               const std::string& src_id) {
+                               const std::string& src_id, const std::set<std::string>& but) {
     PR_DEBUG("push topic:[%s] [%s]", uni_printable(topic).c_str(), json_shown(content).c_str());
     LAN_PUB_SUB_CENTER_S& st = state();
     std::unique_lock lock(st.mtx);
@@ -183,11 +187,11 @@ int lan_pub_sub_mq_center_push(const std::string& topic, const std::string& cont
     const std::string own_id = lan_dev_module_get_my_id();
     bool is_for_me = false;
     for (const auto& [id, param] : subscribers) {
-        if (filter && filter(content, param) != 0)
+        if (but.contains(id) || (filter && filter(content, param) != 0))
             PR_DEBUG("omit node: %s", id.c_str());
         else if (id == own_id)
             is_for_me = true;  // last, since a handler may wait
-        else if (const int ret = lan_simple_mq_send(st.push, id, text))
+        else if (const int ret = lan_simple_mq_send(st.push, id, text, content))
             PR_WARN("lan_simple_mq_send error:%d", ret);
     }
     if (is_for_me) (void)lan_pub_sub_mq_on_push(text);  // what a receiver says is its own matter

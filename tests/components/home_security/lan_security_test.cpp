@@ -11,6 +11,13 @@ namespace {
 LAN_PUB_SUB_SUB_PARAM_S subscription;
 std::string published;
 
+bool is_c1(const std::string& sid) {
+    return sid == "c1";
+}
+bool is_c2(const std::string& sid) {
+    return sid == "c2";
+}
+
 }  // namespace
 
 int lan_pub_sub_mq_add_subscribe_service(LAN_PUB_SUB_SUB_PARAM_S param) {
@@ -38,8 +45,8 @@ TEST(LanSecurity, ModeAndAlarmArriveAsTheyWereSentAndNothingElseDoes) {
         return 0;
     };
     EXPECT_EQ(lan_alarm_state_set({1}), -2);
-    EXPECT_EQ(lan_security_pub_sub_init({on_mode, {}}), -2);
-    ASSERT_EQ(lan_security_pub_sub_init({on_mode, on_alarm}), 0);
+    EXPECT_EQ(lan_security_pub_sub_init({on_mode, {}, is_c1, is_c2}), -2);
+    ASSERT_EQ(lan_security_pub_sub_init({on_mode, on_alarm, is_c1, is_c2}), 0);
     EXPECT_EQ(subscription.name, "LAN_SECURITY");
     EXPECT_TRUE(subscription.ignore_own);
 
@@ -62,12 +69,27 @@ TEST(LanSecurity, ModeAndAlarmArriveAsTheyWereSentAndNothingElseDoes) {
     EXPECT_THAT(heard, testing::ElementsAre("a\" c1 4000000000", "alarm 1"));
 }
 
+TEST(LanSecurity, OnlyTheModeThatHoldsIsRepeatedAndNoneThatIsOverGoesOn) {
+    const auto none = [](const auto&) { return 0; };
+    ASSERT_EQ(lan_security_pub_sub_init({none, none, is_c1, is_c2}), 0);
+    const auto repeats_or_omits = [] {
+        return std::pair(subscription.holds(published), subscription.filter(published, {}) != 0);
+    };
+    ASSERT_EQ(lan_security_mode_set({"1", "c1"}), 0);
+    EXPECT_EQ(repeats_or_omits(), std::pair(true, false));
+    ASSERT_EQ(lan_security_mode_set({"1", "c2"}), 0);
+    EXPECT_EQ(repeats_or_omits(), std::pair(false, true));
+    ASSERT_EQ(lan_alarm_state_set({1}), 0);
+    EXPECT_EQ(repeats_or_omits(), std::pair(false, false));
+}
+
 TEST(LanSecurity, SurvivesSpoiltInput) {
     const auto on_alarm = [](const LAN_SECURITY_ALARM_S& told) {
         EXPECT_THAT(told.alarm, testing::AnyOf(0, 1));
         return 0;
     };
-    ASSERT_EQ(lan_security_pub_sub_init({[](const auto&) { return 0; }, on_alarm}), 0);
+    const auto on_mode = [](const auto&) { return 0; };
+    ASSERT_EQ(lan_security_pub_sub_init({on_mode, on_alarm, is_c1, is_c2}), 0);
     const char* messages[] = {R"({"type":0,"mode":"1","delay":3,"trig_time":1700000000,"sid":"c"})",
                               R"({"type":1,"alarm":1,"delay":3})"};
     fuzz([&](Mutator& mutate) {

@@ -177,6 +177,19 @@ TEST_F(Machine, ADisarmOrACancelEndsAllOfAnAlarm) {
     }
 }
 
+// As of a gateway that was away meanwhile.
+TEST_F(Machine, AnOldDisarmEndsNoAlarmOfADisarmedHome) {
+    for (const int age_s : {60, 61}) {
+        st = {};
+        enter(0);
+        mode({.mode = "0",
+              .sid = "x",
+              .from = SECURITY_FROM_CLUSTER,
+              .trigger_time = TIME_S(NOON - age_s)});
+        EXPECT_EQ(st.alarm_status, age_s == 61);
+    }
+}
+
 TEST_F(Machine, ADisarmEndsTheTimeToLeaveAndACancelDoesNot) {
     mode({"1"}, 30, TEXTS{"door"});
     EXPECT_THAT(cancel(), ElementsAre(HasSubstr("ALARM_STATE")));
@@ -243,6 +256,7 @@ TEST_F(Machine, ACommandThatIsNotNewerIsOnlyAnswered) {
     const struct {
         const char *last, *sid;
         bool counts;
+        SECURITY_FROM_E from = SECURITY_FROM_CLOUD;
     } cases[] = {
         {"c17000000000020", "c17000000000020", false},
         {"c17000000000020", "c17000000000021", true},
@@ -250,6 +264,10 @@ TEST_F(Machine, ACommandThatIsNotNewerIsOnlyAnswered) {
         {"c17000000000020", "c17000000000009", true},
         {"c17000000000020", "c16999999970019", true},
         {"c17000000000020", "c17000000010019", true},
+        {"c17000000000020", "c16999999970019", false, SECURITY_FROM_CLUSTER},
+        {"c17000000000020", "c17000000010019", true, SECURITY_FROM_CLUSTER},
+        {"d17000000000020", "c16999999700019", true, SECURITY_FROM_CLUSTER},
+        {"d17000000000020", "c16999999690019", false, SECURITY_FROM_CLUSTER},
         {"d17000000000020", "d17000000010019", false},
         {"c17000000000020", "d17000000000019", true},
         {"d16039400590020", "d16039400580019", true},
@@ -259,7 +277,7 @@ TEST_F(Machine, ACommandThatIsNotNewerIsOnlyAnswered) {
     for (const auto& c : cases) {
         st = {};
         mode({.mode = "1", .sid = c.last});
-        EXPECT_THAT(mode({.mode = "2", .sid = c.sid}).back(),
+        EXPECT_THAT(mode({.mode = "2", .sid = c.sid, .from = c.from}).back(),
                     HasSubstr(c.counts ? R"("state":"2")" : R"("state":"1")"))
             << c.sid << " after " << c.last;
         EXPECT_EQ(step.write_mode, c.counts);

@@ -17,6 +17,7 @@
 namespace {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 using TEXTS = std::vector<std::string>;
 
@@ -92,13 +93,16 @@ protected:
             heard_.push_back(content);
             return 0;
         };
-        ASSERT_EQ(lan_pub_sub_mq_add_subscribe_service({"T", hear, ignore_own, param, filter}), 0);
+        const auto holds = [this](const std::string& content) { return content == holds_; };
+        ASSERT_EQ(
+            lan_pub_sub_mq_add_subscribe_service({"T", hear, ignore_own, param, filter, holds}), 0);
         ASSERT_EQ(lan_pub_sub_mq_add_publish_service("T", topic_), 0);
     }
 
     std::vector<SENT_S> last_;
     TEXTS heard_;
     LAN_PUB_SUB_PUB_SVC_S topic_;
+    std::string holds_;
 };
 
 TEST_F(Messages, TheMasterPushesToThoseThatTheFilterLetsThrough) {
@@ -168,6 +172,54 @@ TEST_F(Messages, ANodeSubscribesUntilItsMasterHasTheLatestParam) {
     EXPECT_EQ(lan_pub_sub_mq_publish(topic_, "{}"), 0);
     EXPECT_THAT(sent("LAN_PUBLISH"), ElementsAre(R"( {"topic":"T","content":{}})"));
     EXPECT_EQ(lan_pub_sub_mq_sub_param_set("U", {}), -2);
+}
+
+TEST_F(Messages, TheMasterRepeatsWhatHoldsToThoseAloneThatLackIt) {
+    const auto push = [](const std::string& id) {
+        return id + R"( {"topic":"T","content":{"mode":2},"src_id":"b"})";
+    };
+    subscribe(true);
+    become(LAN_CLS_ST_MASTER);
+    for (const char* id : {"a", "b", "c"}) receive("LAN_SUBSCRIBE", id, R"({"topic":"T" })");
+    lan_pub_sub_mq_publish(topic_, R"({"mode":1})");
+    receive("LAN_PUBLISH", "b", R"({"topic":"T","content":{"mode":2}})");
+    lan_pub_sub_mq_publish(topic_, R"({"alarm":1})");
+    ASSERT_EQ(sent("LAN_PUSH").size(), 9u);
+    for (const SENT_S& one : last_) finish(one, one.to == "c" ? -20 : 0);
+    holds_ = R"({"mode":2})";
+    EXPECT_THAT(sent("LAN_PUSH", 20), ElementsAre(push("c")));
+    finish(last_[0]);
+
+    for (const char* id : {"a", "b", "c", "d"}) receive("LAN_SUBSCRIBE", id, R"({"topic":"T" })");
+    EXPECT_THAT(sent("LAN_PUSH", 50), ElementsAre(push("d")));
+    EXPECT_THAT(heard_, ElementsAre(holds_));
+
+    for (const char* master : {"a", "e"}) {
+        become(LAN_CLS_ST_NODE, master);
+        sent("LAN_SUBSCRIBE", 20);
+        finish(last_[0]);
+        EXPECT_EQ(sent("LAN_PUBLISH", 1).size(), master == std::string("e")) << master;
+    }
+}
+
+TEST_F(Messages, ANodeRepeatsWhatHoldsUntilAMasterHasIt) {
+    const auto is_told = testing::Contains(HasSubstr("mode"));
+    subscribe(true);
+    holds_ = R"({"mode":1})";
+    lan_pub_sub_mq_publish(topic_, holds_);
+    for (const char* master : {"m", "n"}) {
+        become(LAN_CLS_ST_NODE, master);
+        sent("LAN_SUBSCRIBE", 20);
+        finish(last_[0]);
+        ASSERT_THAT(sent("LAN_PUBLISH", 1), is_told);
+        finish(last_[0], -20);
+        ASSERT_THAT(sent("LAN_PUBLISH", 20), is_told);
+    }
+    finish(last_[0]);
+    become(LAN_CLS_ST_NODE, "o");
+    sent("LAN_SUBSCRIBE", 20);
+    finish(last_[0]);
+    EXPECT_THAT(sent("LAN_PUBLISH", 50), IsEmpty()) << "it may have it from that master";
 }
 
 TEST_F(Messages, AListGoesInChunksUntilAllHaveArrived) {
