@@ -132,7 +132,7 @@ bool is_missed(const DP_CNTL_S& dp) {
 // off, though it hears us, is told ever less often.
 void make_off_good(DEV_CNTL_S& dev, DP_CNTL_S& dp, int64_t now_ms) {
     const int64_t age_ms = now_ms - dp.set_ms;
-    const bool is_wanted = age_ms <= LATE_MS && dev.powered_ms <= dp.set_ms;
+    const bool is_wanted = age_ms <= LATE_MS && dev.powered_ms - dp.set_ms <= STARTING_MS;
     const bool is_due = now_ms - dp.send_ms >= std::max(SLOW_MS, age_ms / 4);
     if (dp.state == missed && wants(dp, false) && is_wanted && is_due)
         repeat_from(dev, dp, now_ms - SLOW_MS);  // so it goes out at the next check
