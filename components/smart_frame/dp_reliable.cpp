@@ -129,12 +129,16 @@ bool is_missed(const DP_CNTL_S& dp) {
 
 // The late "off": a heater that was out of reach would stay on for good. But after a day nobody
 // expects that, and one that has been without power since may hang elsewhere. One that won't go
-// off, though it hears us, is told ever less often.
-void make_off_good(DEV_CNTL_S& dev, DP_CNTL_S& dp, int64_t now_ms) {
+// off, though it hears us, is told ever less often. `tried_ms`: the last attempt.
+bool is_off_due(const DEV_CNTL_S& dev, const DP_CNTL_S& dp, int64_t tried_ms, int64_t now_ms) {
     const int64_t age_ms = now_ms - dp.set_ms;
     const bool is_wanted = age_ms <= LATE_MS && dev.powered_ms - dp.set_ms <= STARTING_MS;
-    const bool is_due = now_ms - dp.send_ms >= std::max(SLOW_MS, age_ms / 4);
-    if (dp.state == missed && wants(dp, false) && is_wanted && is_due)
+    const bool is_time = now_ms - tried_ms >= std::max(SLOW_MS, age_ms / 4);
+    return dp.state == missed && wants(dp, false) && is_wanted && is_time;
+}
+
+void make_off_good(DEV_CNTL_S& dev, DP_CNTL_S& dp, int64_t now_ms) {
+    if (is_off_due(dev, dp, dp.send_ms, now_ms))
         repeat_from(dev, dp, now_ms - SLOW_MS);  // so it goes out at the next check
 }
 
@@ -261,10 +265,17 @@ void dp_reliable_restarted(std::string_view dev_id) {
 void dp_reliable_heard(std::string_view dev_id) {
     const auto dev = get_dev_cntl(dev_id);
     if (!dev) return;
-    const std::lock_guard lock(dev->mtx);
-    if (dev->appliance != APPLIANCE_E::siren) return;
-    for (DP_CNTL_S& dp : dev->dps)
-        if (is_missed(dp)) make_off_good(*dev, dp, plat_now_ms());
+    const int64_t now_ms = plat_now_ms();
+    std::vector<uint8_t> unsure;
+    std::unique_lock lock(dev->mtx);
+    for (DP_CNTL_S& dp : dev->dps) {
+        if (dev->appliance == APPLIANCE_E::siren && is_missed(dp)) make_off_good(*dev, dp, now_ms);
+        if (dev->appliance == APPLIANCE_E::plug &&
+            is_off_due(*dev, dp, std::max(dp.send_ms, dp.update_ms), now_ms))
+            unsure.push_back(dp.dp_desc.id);
+    }
+    lock.unlock();
+    for (const uint8_t dpid : unsure) ask_for_value(dev->id, dpid);  // it may tell nothing unasked
 }
 
 // The check may come seconds later, when somebody has switched the device by hand

@@ -11,8 +11,9 @@
 // left alone, and so is one that has done the command and was switched by hand
 // since.
 //
-// Only the "off" of a plug or a siren comes late, within a day: as soon as the plug tells that it
-// is still on, and the siren sends anything.
+// Only the "off" of a plug or a siren comes late, within a day, when it sends anything: to the
+// siren at once, to the plug if it tells that it is still on. It is asked, for it may not do so
+// by itself.
 #pragma once
 
 #include <cstdint>

@@ -403,7 +403,7 @@ TEST_F(DpReliable, AnApplianceGetsNoOffLateThatIsOutdated) {
         {"a heater", plug, [] {}, true},
         {"a lamp", none, [] {}, false},
         {"a siren", siren, [] {}, true, false},
-        {"it tells nothing", plug, [] {}, false, false},
+        {"it tells nothing unasked", plug, [] {}, true, false},
         {"it was starting", plug, [] { dp_reliable_restarted(LAMP); }, true},
         {"no power since", plug, [] { clock_pass(5000), dp_reliable_restarted(LAMP); }, false},
         {"a day later", plug, [] { clock_pass(86'400'000); }, false},
@@ -424,8 +424,9 @@ TEST_F(DpReliable, AnApplianceGetsNoOffLateThatIsOutdated) {
         world().online = true;
         c.then();
         watch(60'000);
-        if (c.tells) report(true);
+        world().queries.clear();
         dp_reliable_heard(LAMP);
+        if (c.tells || !world().queries.empty()) report(true);
         EXPECT_EQ(!watch(1000).empty(), c.is_late);
     }
 }
