@@ -25,7 +25,7 @@ struct KIND_S {
 constexpr KIND_S OTHERS[] = {
     {"switch", 6, &LARGE_HOME_S::switches},
     {"plug", 6, &LARGE_HOME_S::switches},
-    {"colour", 6, &LARGE_HOME_S::switches},
+    {"colour", 3, &LARGE_HOME_S::switches},
     {"module", 4, &LARGE_HOME_S::switches},
     {"thermostat", 5, &LARGE_HOME_S::switches},
     {"mister", 2, &LARGE_HOME_S::switches},
@@ -42,6 +42,9 @@ constexpr KIND_S OTHERS[] = {
     {"thermometer", 1},
     {"bridge", 1},
     {"door", 2},
+    {"motion", 1},
+    {"smoke", 1},
+    {"valve", 1},
     {"siren", 1},
     {"rocker", 1},
 };

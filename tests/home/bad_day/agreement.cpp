@@ -18,12 +18,15 @@ struct TRUTH_S {
     std::string_view kinds;
     int dp;
     RADIO_ATTR_S at;
-    int per_unit = 0;  // 0: its lowest bit
+    int per_unit = 0;                                      // 0: its lowest bit
+    std::array<const char*, 2> texts = {"false", "true"};  // of that bit
 };
 constexpr TRUTH_S TRUTHS[] = {
-    {"light switch plug bulb colour relay thermostat", 1, RADIO_ON},
+    {"light switch plug bulb colour relay thermostat valve", 1, RADIO_ON},
     {"switch", 2, {RADIO_ON.cluster, RADIO_ON.id, 2}},
     {"door", 1, RADIO_ZONE_STATUS},
+    {"motion", 1, RADIO_ZONE_STATUS, 0, {R"("none")", R"("pir")"}},
+    {"smoke", 1, RADIO_ZONE_STATUS, 0, {R"("normal")", R"("alarm")"}},
     {"siren", 13, RADIO_ZONE_STATUS},
     {"curtain", 2, RADIO_POSITION, 1},
     {"curtain", 5, {RADIO_POSITION.cluster, RADIO_POSITION.id, 2}, 1},
@@ -33,7 +36,7 @@ constexpr TRUTH_S TRUTHS[] = {
 };
 
 std::string truth_of(const RADIO_BYTES& bytes, const TRUTH_S& truth) {
-    if (truth.per_unit == 0) return bytes[0] & 1 ? "true" : "false";
+    if (truth.per_unit == 0) return truth.texts[bytes[0] & 1];
     ByteReader in(bytes);
     return std::to_string(in.le_signed(bytes.size()) / truth.per_unit);
 }
@@ -59,26 +62,35 @@ std::string differs(const RADIO_DEVICE_STATE_S& device, int dp, const char* who,
            value + ", " + other + ' ' + others;
 }
 
-std::string find_other_value(DAY_S& day, StandInRadio& radio, StandInPhone& phone) {
+std::string find_other_value(DAY_S& day, const RADIO_DEVICE_STATE_S& device, const VALUES& in_cloud,
+                             StandInPhone& phone) {
+    const VALUES at_gateway = ask_phone(phone, device.id);
+    // A gateway that has started knows the values of sleepers too.
+    for (const auto& [dp, value] : in_cloud) {
+        const auto found = at_gateway.find(dp);
+        const std::string other = found == at_gateway.end() ? "nothing" : found->second;
+        if (other != value) return differs(device, dp, "the cloud", value, "the gateway", other);
+    }
+    if (tells_nothing(day, device.id)) return "";
+    for (const TRUTH_S& truth : TRUTHS) {
+        if (!is_of_kind(truth, device.kind)) continue;
+        const auto bytes = radio_of(day, device.id).get(device.id, truth.at);
+        const std::string real = truth_of(*bytes, truth);
+        const auto value = at_gateway.find(truth.dp);
+        if (value != at_gateway.end() && value->second != real)
+            return differs(device, truth.dp, "it", real, "the gateway", value->second);
+    }
+    return "";
+}
+
+std::string find_other_value(DAY_S& day, const StandInRadio& radio, StandInPhone& phone) {
     CLOUD_HOME_S known = day.home.cloud.home();
     for (const RADIO_DEVICE_STATE_S& device : radio.state().devices) {
         if (!device.heard) continue;
-        const VALUES at_gateway = ask_phone(phone, device.id);
-        // A gateway that has started knows the values of sleepers too.
-        for (const auto& [dp, value] : known.devices[device.id].dps) {
-            const auto found = at_gateway.find(dp);
-            const std::string other = found == at_gateway.end() ? "nothing" : found->second;
-            if (other != value)
-                return differs(device, dp, "the cloud", value, "the gateway", other);
-        }
-        if (tells_nothing(day, device.id)) continue;
-        for (const TRUTH_S& truth : TRUTHS) {
-            if (!is_of_kind(truth, device.kind)) continue;
-            const std::string real = truth_of(*radio.get(device.id, truth.at), truth);
-            const auto value = at_gateway.find(truth.dp);
-            if (value != at_gateway.end() && value->second != real)
-                return differs(device, truth.dp, "it", real, "the gateway", value->second);
-        }
+        const VALUES& in_cloud = known.devices[device.id].dps;
+        if (const std::string found = find_other_value(day, device, in_cloud, phone);
+            !found.empty())
+            return found;
     }
     return "";
 }
@@ -137,6 +149,12 @@ std::string value_at_device(DAY_S& day, const std::string& id, int dp) {
         if (device && truth.dp == dp && is_of_kind(truth, device->kind))
             return truth_of(*radio.get(id, truth.at), truth);
     return "";
+}
+
+std::string find_other_value(DAY_S& day, const std::string& id) {
+    if (!phone_is_connected(day, day.phones[0])) return "no phone is connected";
+    const VALUES in_cloud = day.home.cloud.home().devices[id].dps;
+    return find_other_value(day, *day.home.radio.state(id), in_cloud, day.phones[0]);
 }
 
 std::string find_other_value(DAY_S& day) {

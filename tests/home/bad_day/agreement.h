@@ -10,5 +10,6 @@ std::string value_at_device(DAY_S& day, const std::string& id, int dp);
 
 // Every value of every device: at the device itself, at its gateway and in the cloud.
 std::string find_other_value(DAY_S& day);
+std::string find_other_value(DAY_S& day, const std::string& id);  // of one of the first gateway's
 // Who is in a radio's network is in the home, and the other way round; so are the groups.
 std::string find_other_member(DAY_S& day);

@@ -4,6 +4,7 @@
 
 #include "runtime/plat_clock.h"
 #include "tests/eventually.h"
+#include "tests/home/bad_day/agreement.h"
 
 namespace {
 
@@ -24,12 +25,14 @@ bool Alarms::begin() {
         if (!sounds && has_sounded) siren->sounds.back().until_ms = plat_now_ms();
         return false;
     });
-    for (const std::string& door : {day_.alarm_door, day_.window})
-        if (!home_says(day_.home, "rule add guard" + door.substr(0, 4) + " armed when " + door +
-                                      " 1 == true then " + day_.siren + " 13 true wait " +
-                                      std::to_string(SOUNDS_S) + ' ' + day_.siren + " 13 false"))
-            return false;
-    return true;
+    const auto guard = [&](const std::string& sensor, const std::string& mode, const char* value) {
+        return home_says(day_.home, "rule add guard" + sensor.substr(0, 4) + ' ' + mode + " when " +
+                                        sensor + " 1 == " + value + " then " + day_.siren +
+                                        " 13 true wait " + std::to_string(SOUNDS_S) + ' ' +
+                                        day_.siren + " 13 false");
+    };
+    return guard(day_.alarm_door, "armed", "true") && guard(day_.window, "armed", "true") &&
+           guard(day_.motion, "armed", "pir") && guard(day_.smoke, "alarm", "alarm");
 }
 
 void Alarms::leave_the_house() {
@@ -71,10 +74,13 @@ void Alarms::expect_to_guard() {
     ASSERT_TRUE(eventually([&] { return (found = dissent(day_, window)).empty(); })) << found;
     ASSERT_TRUE(eventually([&] { return !(found = state().mode).empty(); }));
     ASSERT_EQ(found, mode_);
-    for (int i = 0; mode_ == "1" && i < 2; i++) ASSERT_NO_FATAL_FAILURE(expect_alarm());
+    for (int i = 0; mode_ == "1" && i < 2; i++)
+        ASSERT_NO_FATAL_FAILURE(expect_alarm(day_.alarm_door));
 
     ASSERT_NO_FATAL_FAILURE(disarm_in_an_alarm());
+    ASSERT_NO_FATAL_FAILURE(expect_alarm(day_.smoke));
     ASSERT_NO_FATAL_FAILURE(arm_with_the_door_in_the_hand());
+    ASSERT_NO_FATAL_FAILURE(expect_alarm(day_.smoke));
     ASSERT_NO_FATAL_FAILURE(arm_with_the_window_open());
     ASSERT_NO_FATAL_FAILURE(be_in_mode(day_.below(2) ? "1" : "0"));
 }
@@ -113,26 +119,25 @@ void Alarms::be_in_mode(const std::string& mode) {
     mode_ = mode;
 }
 
-void Alarms::move(const std::string& door, bool open) {
-    if (is_on_at_device(day_.home.radio, door) != open) {
-        day_.journal.add("press " + door);
-        (void)day_.home.radio.press(door);
+void Alarms::move(const std::string& sensor, bool open) {
+    if (is_on_at_device(day_.home.radio, sensor) != open) {
+        day_.journal.add("press " + sensor);
+        (void)day_.home.radio.press(sensor);
     }
-    if (door == day_.window) window_is_open_ = open;
+    if (sensor == day_.window) window_is_open_ = open;
     std::string found;
-    ASSERT_TRUE(eventually([&] {
-        return (found = dissent(day_, {{door}, open})).empty();
-    })) << found;
+    ASSERT_TRUE(eventually([&] { return (found = find_other_value(day_, sensor)).empty(); }))
+        << found;
 }
 
-void Alarms::expect_alarm() {
-    ASSERT_NO_FATAL_FAILURE(move(day_.alarm_door, false));
+void Alarms::expect_alarm(const std::string& sensor) {
+    ASSERT_NO_FATAL_FAILURE(move(sensor, false));
     ASSERT_EQ(count_sounds(), due_++) << "an alarm for nothing";
-    ASSERT_NO_FATAL_FAILURE(move(day_.alarm_door, true));
+    ASSERT_NO_FATAL_FAILURE(move(sensor, true));
     ASSERT_TRUE(eventually([&] { return count_sounds() == due_ && is_silent(); }))
         << (count_sounds() < due_ ? "no alarm" : "the siren sounds for good");
     EXPECT_GE(last_sound().until_ms - last_sound().from_ms, LEAST_MS) << "a short alarm";
-    ASSERT_NO_FATAL_FAILURE(move(day_.alarm_door, false));
+    ASSERT_NO_FATAL_FAILURE(move(sensor, false));
 }
 
 void Alarms::disarm_in_an_alarm() {
@@ -146,8 +151,10 @@ void Alarms::disarm_in_an_alarm() {
     ASSERT_NO_FATAL_FAILURE(move(day_.alarm_door, false));
 }
 
+// The motion sensor goes on telling of whoever leaves until the home is armed.
 void Alarms::arm_with_the_door_in_the_hand() {
     ASSERT_NO_FATAL_FAILURE(be_in_mode("0"));
+    ASSERT_NO_FATAL_FAILURE(move(day_.motion, true));
     ASSERT_NO_FATAL_FAILURE(move(day_.alarm_door, true));
     day_.journal.add("arm " + std::to_string(LEAVING_S));
     ASSERT_TRUE(eventually([&] {
@@ -157,12 +164,13 @@ void Alarms::arm_with_the_door_in_the_hand() {
     mode_ = "1";
     ASSERT_NO_FATAL_FAILURE(move(day_.alarm_door, false));
     // On a busy machine the time may be over before the door is known to be shut.
-    if (state().countdown_s == 0) return;
-    ASSERT_TRUE(eventually([&] {
+    const bool is_shut_in_time = state().countdown_s > 0;
+    ASSERT_TRUE(!is_shut_in_time || eventually([&] {
         const JSON_PTR report = day_.home.cloud.wait_message("gw", CLOUD_SECURITY_REPORT, 500);
         return json_string(cJSON_GetObjectItem(report.get(), "data"), "stage") == "done";
     }));
-    expect_alarm();
+    ASSERT_NO_FATAL_FAILURE(expect_alarm(day_.motion));
+    if (is_shut_in_time) expect_alarm(day_.alarm_door);
 }
 
 // What is open then is left out, also when it says so once more.
@@ -173,7 +181,7 @@ void Alarms::arm_with_the_window_open() {
     const std::string tell = R"({"device":")" + day_.window + R"(","tell":true})";
     day_.journal.add("fault " + tell);
     ASSERT_EQ(day_.home.radio.fault(tell), 0);
-    ASSERT_NO_FATAL_FAILURE(expect_alarm());  // for the door alone
+    ASSERT_NO_FATAL_FAILURE(expect_alarm(day_.alarm_door));  // for the door alone
 }
 
 size_t Alarms::count_sounds() const {

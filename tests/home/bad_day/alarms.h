@@ -1,7 +1,8 @@
-// The alarm of a bad day: a door and a window that nothing else watches, and a siren.
+// The alarm of a bad day: a door, a window and sensors that nothing else watches, and a siren.
 //
-// Whatever has happened before, each opening in the armed home lets the siren sound for as long
-// as its rule says, and nothing else does. Both are measured at the siren.
+// Whatever has happened before, each opening and each movement in the armed home lets the siren
+// sound for as long as its rule says, smoke does so in any, and nothing else does. Both are
+// measured at the siren.
 #pragma once
 
 #include <memory>
@@ -44,8 +45,9 @@ private:
     void expect_alarm_in_trouble();
     bool is_silent() const;
     void be_in_mode(const std::string& mode);
-    void move(const std::string& door, bool open);  // and wait until everybody knows
-    void expect_alarm();
+    // A door, or a sensor that begins or ends to see something. Waits until everybody knows.
+    void move(const std::string& sensor, bool open);
+    void expect_alarm(const std::string& sensor);
     void disarm_in_an_alarm();
     void arm_with_the_door_in_the_hand();
     void arm_with_the_window_open();

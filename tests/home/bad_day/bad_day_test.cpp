@@ -15,6 +15,7 @@
 #include "tests/home/bad_day/alarms.h"
 #include "tests/home/bad_day/changes.h"
 #include "tests/home/bad_day/day.h"
+#include "tests/home/bad_day/garden.h"
 #include "tests/home/bad_day/habits.h"
 #include "tests/home/bad_day/unlocks.h"
 #include "tests/home/bad_day/usage.h"
@@ -99,7 +100,7 @@ protected:
                     join());
         ASSERT_TRUE(
             furnish(day_, quiet_, command_of("fast_master")[0], command_of("fast_kembr")[0]) &&
-            furnish_changes(day_) && alarms_.begin());
+            furnish_changes(day_) && add_garden(day_) && alarms_.begin());
         give_habits(day_);
         usage_.watch("gateway", gateway_, "");
         for (const Machine& machine : home_.machines)
@@ -273,6 +274,7 @@ protected:
         wishes_.go_through_a_door();
         wishes_.change_the_weather();
         ASSERT_NO_FATAL_FAILURE(expect_air_conditioner_to_obey(day_));
+        ASSERT_NO_FATAL_FAILURE(expect_garden_to_be_watered(day_));
         ASSERT_NO_FATAL_FAILURE(expect_locks_to_obey());
         ASSERT_NO_FATAL_FAILURE(alarms_.expect_to_guard());
         expect_to_stay_so();
@@ -309,9 +311,11 @@ TEST_F(BadDay, TheHomeComesToRestAfterEachTrouble) {
         due_ = &change;
         ASSERT_NO_FATAL_FAILURE(alarms_.leave_the_house());
         const BEFORE_S before = note_before();
+        ASSERT_NO_FATAL_FAILURE(water_garden(day_));
         ASSERT_TRUE(trouble.run(day_, [&] { use_the_home(); }));
         ASSERT_NO_FATAL_FAILURE(come_to_rest());
         ASSERT_NO_FATAL_FAILURE(expect_changes_to_be_known(before));
+        ASSERT_NO_FATAL_FAILURE(expect_valve_to_be_shut(day_, gateway_.pid() != before.near.pid));
         ASSERT_EQ(change.finish(day_), "") << change.name;
         ASSERT_NO_FATAL_FAILURE(expect_all_to_work());
         EXPECT_EQ(difference(in_the_morning, identity()), "");

@@ -43,8 +43,9 @@ struct DAY_S {
     std::string siren;
     std::string rocker, rocker_light;
     size_t rocker_presses = 0;
-    std::string blaster, air_conditioner;  // at the kitchen's panel, which has a radio too
-    std::string alarm_door, window;        // that only the alarm watches
+    std::string blaster, air_conditioner;           // at the kitchen's panel, which has a radio too
+    std::string alarm_door, window, motion, smoke;  // that only the alarm watches
+    std::string valve;                              // in the garden
     FAR_HOME_S far;
     std::map<std::string, std::set<std::string>> habits;  // see habits.h
 

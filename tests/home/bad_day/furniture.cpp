@@ -98,6 +98,9 @@ bool furnish(DAY_S& day, const std::string& config, const std::string& gateway_p
     day.siren = large.others["siren"][0];
     day.alarm_door = large.others["door"][0];
     day.window = large.others["door"][1];
+    day.motion = large.others["motion"][0];
+    day.smoke = large.others["smoke"][0];
+    day.valve = large.others["valve"][0];
     // So that those who join find the delays in the cloud. Later only "gw" is told them.
     if (home.cloud.arm(0).empty() || home.cloud.disarm().empty()) return false;
 

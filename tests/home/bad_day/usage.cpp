@@ -106,8 +106,12 @@ void Usage::expect_no_errors() const {
         "dev.*Not [fF]ind|"
         "NOT FOUND dp_code|dev_open FAILED: rt -6|rori_hal_net_send,errno|smart/mb/in/.* not find "
         "dev|-v-1 is not found");
+    // The smoke sensor tells of its test button too, which its product lacks. The valve sleeps,
+    // and can't be asked how it stands.
+    const auto is_of_a_sleeper =
+        testing::ContainsRegex("dparr.0.:11 not find|usTyDevId :0xd|DevStatusPro_process err:-4");
     const testing::Matcher<std::string> is_normal =
-        testing::AnyOf(is_of_a_stranger, is_of_slowness, is_of_the_start);
+        testing::AnyOf(is_of_a_stranger, is_of_slowness, is_of_the_start, is_of_a_sleeper);
     const bool may_be_late = is_overloaded(0.5);
     for (const WATCHED_S& one : watched_) {
         std::istringstream log(one.program.log());

@@ -33,6 +33,7 @@ private:
         rest_ = words_;
         const std::string id = json_quoted(next("ID"));
         const bool is_armed = take("armed");
+        const bool is_alarm = is_armed || take("alarm");
         WORDS conditions;
         while (take("when")) conditions.push_back(condition());
         if (is_armed) conditions.push_back(WHILE_ARMED);
@@ -43,7 +44,7 @@ private:
         } while (!rest_.empty());
 
         std::string json = R"({"id":)" + id + R"(,"name":)" + id + R"(,"enabled":true,)";
-        if (is_armed) json += R"("ruleType":4,)";
+        if (is_alarm) json += R"("ruleType":4,)";
         if (!conditions.empty())
             json += R"("matchType":)" + std::string(conditions.size() == 1 ? "1" : "2") +
                     R"(,"conditions":[)" + uni_join(conditions, ',') + "],";
@@ -186,9 +187,9 @@ std::string command_rule(const CLOUD_HOME_S& home, const std::string& dir, const
 
 TOPIC_S cloud_rule_commands(StandInCloud& cloud) {
     return {
-        "rules: an ACTION is DEVICE DP VALUE, or wait SECONDS",
+        "rules: an ACTION is DEVICE DP VALUE, or wait SECONDS; an alarm's is for every mode",
         {
-            {"rule add", "ID [armed] [when DEVICE DP OP VALUE]... then ACTION...",
+            {"rule add", "ID [armed|alarm] [when DEVICE DP OP VALUE]... then ACTION...",
              "make a rule, and wait until the gateway has it",
              "rule add dim when gw 1 == true then wait 2 gw 2 10", command_on(cloud, do_add)},
             {"rule json", "TEXT", "the same with any rule",
