@@ -187,10 +187,10 @@ std::string is_removed(DAY_S& day) {
     if (const std::string found = come_home(day, "lamp"); !found.empty()) return found;
 
     remove_unplugged(day);
-    // The home forgets it up to a second before that is on disk.
+    // The home forgets it up to a second before that is on disk, where it may stand as joined.
     (void)soon([&] {
-        return cloud_read_file("/customer/nbx/unsettled.txt").find(id_of(day, "lamp")) !=
-               std::string::npos;
+        return cloud_read_file("/customer/nbx/unsettled.txt")
+                   .find("removed " + id_of(day, "lamp")) != std::string::npos;
     });
     if (!says(day, "powercut")) return "the gateway doesn't come back";
     power(day, "lamp", true);
