@@ -344,5 +344,8 @@ void device_report(RADIO_NODE_S& node) {
     for (const auto& [at, records] : reports)
         send_to_bindings(node, radio_zcl_report(node, at, records.view()));
     if (next_ms != INT64_MAX)
-        node.air->time.restart(node.report_timer, next_ms - now, [&node] { device_report(node); });
+        node.air->time.restart(node.report_timer, next_ms - now, [&node] {
+            if (node.counts_anew) node.zcl_sequence = 0;
+            device_report(node);
+        });
 }
