@@ -206,8 +206,8 @@ void do_fault(StandInRadio& radio, const WORDS& args, std::ostream&) {
         command_mistake(
             "a fault is an object of lose, spoil, nak, stall, key_status, drop, drop_answers, "
             "lose_child, keep_times, step_ms, own_code, again, answers_at_most (numbers), reset, "
-            "freeze, forget, new_chip, silent, away, twice, counts_anew, unbound, refuses_rest, "
-            "answers_apart, moves, full, insists (true or false), refuse, device");
+            "freeze, forget, new_chip, silent, away, tell, twice, counts_anew, unbound, "
+            "refuses_rest, answers_apart, moves, full, insists (true or false), refuse, device");
 }
 
 // A row whose one argument is a device, which is shown afterwards.

@@ -104,6 +104,7 @@ public:
     //   {"stall":BLOCK}         it leaves this block of the next transfer unanswered
     //   {"device":D,"silent":true}     D takes frames and sends none
     //   {"device":D,"away":true}       it is out of reach, and works on
+    //   {"device":D,"tell":true}       no fault: it says once more how it stands
     //   {"device":D,"twice":true}      each of its frames arrives twice
     //   {"device":D,"key_status":51}   how its key exchange ends
     //   {"device":D,"drop":N}          it misses the next N frames of the maker's cluster

@@ -197,16 +197,17 @@ protected:
     void expect_changes_to_be_known(const BEFORE_S& before) {
         for (const auto& [id, on] : switches_of(day_)) {
             if (on == before.switches.at(id) && !day_.pressed.contains(id)) continue;
+            const bool heard = is_heard(id, before);
+            if (!heard) say_again(id);
             std::string found;
             const auto is_known = [&] {
                 // A command that was held up may still switch it.
-                found = is_heard(id, before) ? dissent(day_, {{id}, switches_of(day_)[id]})
-                                             : dissent_without_device(day_, id);
+                found = tells_nothing(day_, id) ? dissent_without_device(day_, id)
+                                                : dissent(day_, {{id}, switches_of(day_)[id]});
                 return found.empty();
             };
             ASSERT_TRUE(eventually(is_known)) << "changed in the trouble, " << found;
-            if (!is_heard(id, before)) say_again(id);
-            (is_heard(id, before) ? heard_ : unheard_)++;
+            (heard ? heard_ : unheard_)++;
         }
     }
 
