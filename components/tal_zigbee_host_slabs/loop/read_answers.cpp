@@ -62,6 +62,27 @@ void forget(const READ_S* gone) {
     std::erase_if(awaited(), [&](const READ_S& one) { return &one == gone; });
 }
 
+// What a device reports meanwhile is newer than the parts that are kept, which go on behind it.
+void renew(const TY_APS_FRAME_S& report) {
+    const ZCL_RECORDS_S news = zcl_attribute_records(report.data, report.cmdId);
+    for (READ_S& one : awaited()) {
+        if (!one.answer || one.answer->eui64 != report.eui64 ||
+            one.answer->clusterId != report.clusterId || one.answer->srcEp != report.srcEp ||
+            one.answer->mfrCode != report.mfrCode)
+            continue;
+        ByteWriter renewed;
+        for (const ZCL_ATTR_S& old :
+             zcl_attribute_records(one.answer->data, one.answer->cmdId).records) {
+            const auto found = std::ranges::find(news.records, old.id, &ZCL_ATTR_S::id);
+            if (found == news.records.end())
+                renewed.bytes(old.record);
+            else
+                renewed.le16(old.id).u8(0).bytes(found->record.subspan(2));
+        }
+        one.answer->data = renewed.take();
+    }
+}
+
 TY_APS_FRAME_S with_refusals(const READ_S& one) {
     constexpr uint8_t TIMEOUT = 0x94;
     ByteWriter out;
@@ -86,7 +107,9 @@ void read_answers_await(const TY_APS_FRAME_S& read, const TY_APS_FRAME_S& sent) 
 }
 
 bool read_answers_join(TY_APS_FRAME_S& frame) {
-    if (frame.cmdType != Z3_CMD_GLOBAL || frame.cmdId != ZCL_READ_ATTRIBUTES_RESPONSE) return true;
+    if (frame.cmdType != Z3_CMD_GLOBAL) return true;
+    if (frame.cmdId == ZCL_REPORT_ATTRIBUTES) renew(frame);
+    if (frame.cmdId != ZCL_READ_ATTRIBUTES_RESPONSE) return true;
     forget_late();
     READ_S* one = find(frame);
     if (!one) return true;

@@ -698,8 +698,10 @@ TEST_F(HostLoop, AnswersInPartsAreJoined) {
     EXPECT_EQ(lower_hex(std::span(radio.frames[1].data).subspan(3)), "0140fefe");
     EXPECT_EQ(lower_hex(std::span(radio.frames[2].data).subspan(3)), "fefe");
     EXPECT_THAT(types(), IsEmpty());
+    EXPECT_EQ(hear(6, 1, 0x0A, 0x43, "0000 10 00"), 1) << "somebody switches it off";
+    told.clear();
     pass(1500);
-    EXPECT_EQ(passed(), bytes_from(on + time + "FEFE 94"));
+    EXPECT_EQ(passed(), bytes_from("0000 00 10 00" + time + "FEFE 94"));
 }
 
 TEST_F(HostLoop, BasicAttributesBecomeMessages) {
