@@ -78,6 +78,9 @@ void repeat_later(RADIO_NODE_S& node, const RADIO_FRAME_S& frame, int times) {
     constexpr int64_t ANSWER_MS = 1500;
     RADIO_TIMER& timer = node.unanswered[frame.sequence()];
     node.air->time.restart(timer, plat_peer_ms(ANSWER_MS), [&node, frame, times] {
+        // A fast clock puts this off for so long that it may not be true any more.
+        const bool is_put_off = plat_peer_ms(ANSWER_MS) > ANSWER_MS;
+        if (is_put_off && node.zcl_sequence != frame.sequence()) return;
         air_send(node, frame);
         if (times > 1) repeat_later(node, frame, times - 1);
     });
