@@ -7,19 +7,16 @@
 
 #include "runtime/json_find.h"
 #include "runtime/json_ptr.h"
-#include "runtime/plat_clock.h"
 #include "runtime/tal_log.h"
 
 namespace {
 
-constexpr int64_t REMEMBERED_MS = 30'000;
 constexpr size_t REMEMBERED_MAX = 64;
 constexpr DP_CMD_TYPE_E ROADS[] = {DP_CMD_LAN, DP_CMD_MQ, DP_CMD_CLUSTER};
 
 struct WISH_S {
     std::string text;  // may hold a password: never log it
     DP_CMD_TYPE_E road;
-    int64_t came_ms;
 };
 
 struct STATE_S {
@@ -46,15 +43,12 @@ std::string text_of(const cJSON* wish) {
 bool dp_copy_is_second(DP_CMD_TYPE_E road, const cJSON* wish) {
     if (!json_has_number(wish, "t") || !std::ranges::count(ROADS, road)) return false;
     const std::string text = text_of(wish);
-    const int64_t now_ms = plat_now_ms();
     STATE_S& st = state();
     std::unique_lock lock(st.mtx);
-    std::erase_if(st.wishes,
-                  [now_ms](const WISH_S& old) { return now_ms - old.came_ms > REMEMBERED_MS; });
     const auto first = std::ranges::find(st.wishes, text, &WISH_S::text);
     if (first == st.wishes.end()) {
         if (st.wishes.size() == REMEMBERED_MAX) st.wishes.pop_front();
-        st.wishes.push_back({text, road, now_ms});
+        st.wishes.push_back({text, road});
         return false;
     }
     const DP_CMD_TYPE_E first_road = first->road;

@@ -3,8 +3,9 @@
 //   {"cid":"a4c1380000000001","dps":{"1":true},"t":1800000000}
 //
 // Both copies have the same "t", the POSIX second of the wish, and only the one that comes
-// first counts. The same by one road is two wishes: a remote's "louder" may come twice in a
-// second. Without a "t" each counts, and so it does after 30 s or 64 others.
+// first counts: a line that hangs may bring the other minutes later, and must not open a door
+// again. The same by one road is two wishes: a remote's "louder" may come twice in a second.
+// Without a "t" each counts, and so it does after 64 others.
 //
 // Call from any thread; memory only.
 #pragma once

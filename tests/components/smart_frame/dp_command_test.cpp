@@ -142,8 +142,11 @@ TEST_F(DpCommand, OfTwoCopiesTheFirstCounts) {
     EXPECT_FALSE(gets(DP_CMD_CLUSTER, R"(,"t":6)"));
     EXPECT_TRUE(gets(DP_CMD_AUTOMATION, R"(,"t":6)"));
     for (const DP_CMD_TYPE_E road : {DP_CMD_LAN, DP_CMD_MQ}) EXPECT_TRUE(gets(road, ""));
-    clock_pass(31'000);
-    EXPECT_TRUE(gets(DP_CMD_MQ, R"(,"t":5)"));
+    clock_pass(120'000);
+    world_settle();  // the engine's check
+    world_settle();  // and what it repeats
+    (void)delivered();
+    EXPECT_FALSE(gets(DP_CMD_MQ, R"(,"t":5)")) << "the broker's line has hung for so long";
 }
 
 // A lock without power must not seem to open, only because it has opened before.
