@@ -41,14 +41,18 @@ bool clock_jumps(DAY_S& day, MEANWHILE meanwhile) {
     return true;
 }
 
-bool disks_are_full(DAY_S&, MEANWHILE meanwhile) {
+bool disks_are_full(DAY_S& day, MEANWHILE meanwhile) {
     const std::string block(4096, 'x');
     for (const std::string disk : DISKS)
         for (std::ofstream file(disk + "/ballast"); file << block << std::flush;) {
         }
     meanwhile();
-    return std::ranges::all_of(
-        DISKS, [](const std::string& disk) { return std::filesystem::remove(disk + "/ballast"); });
+    for (const std::string disk : DISKS)
+        if (!std::filesystem::remove(disk + "/ballast")) return false;
+    // What the panel couldn't write for its screen, it writes at the next sync.
+    const std::string name = "Siren " + std::to_string(day.below(1000));
+    day.journal.add("name " + day.siren + " \"" + name + '"');
+    return day.home.cloud.rename(day.siren, name) == 0;
 }
 
 constexpr TROUBLE_S TROUBLES[] = {
