@@ -187,7 +187,7 @@ std::string command_rule(const CLOUD_HOME_S& home, const std::string& dir, const
 
 TOPIC_S cloud_rule_commands(StandInCloud& cloud) {
     return {
-        "rules: an ACTION is DEVICE DP VALUE, or wait SECONDS; an alarm's is for every mode",
+        "rules: an ACTION is DEVICE DP VALUE, or wait SECONDS; alarm: in every mode",
         {
             {"rule add", "ID [armed|alarm] [when DEVICE DP OP VALUE]... then ACTION...",
              "make a rule, and wait until the gateway has it",
