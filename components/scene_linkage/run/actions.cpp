@@ -242,8 +242,11 @@ std::optional<ACTION_S> wanted_part(const WALK_S& at, const ACTION_S& action) {
         const auto begun = at.begun->find(dp.first);
         if (begun == at.begun->end()) return at.run.called_off.has_value();
         if (!commands.gives_values) return false;
-        const bool begins_again = at.run.called_off && dp.second == begun->second;
-        return begins_again || rule_waits_to_give(at.run, dp.first);
+        const bool begins_again = dp.second == begun->second;
+        if (begins_again && at.run.called_off) return true;
+        // An alarm leaves its "on" to nobody: a siren may have ended by itself.
+        if (begins_again && at.exe.rule->ruleType == RULE_TYPE_ALARM) return false;
+        return rule_waits_to_give(at.run, dp.first);
     });
 }
 

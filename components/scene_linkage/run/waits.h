@@ -35,7 +35,8 @@ int rule_wait_start(const RULE_RUN_S& run, size_t place, int64_t delay_ms, bool 
 
 bool rule_waits_to_disarm(const RULE_EXE_S& exe);
 // Whether the value of this data point is up to another run that waits: a later one of the same
-// rule; or any of an alarm rule that has begun it too, since many alarms share one siren.
+// rule; or any of an alarm rule that has begun it too, since many alarms share one siren, unless
+// that one pauses.
 bool rule_waits_to_give(const RULE_RUN_S& than, const DP_TARGET_S& dp);
 bool alarm_waits_to_give(const DP_TARGET_S& dp);
 

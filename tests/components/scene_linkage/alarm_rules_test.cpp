@@ -103,6 +103,15 @@ TEST_F(AlarmRules, TheLastAlarmSilencesTheSirenThatAllShare) {
     EXPECT_THAT(commands(), ElementsAre(DARK));
 }
 
+TEST_F(AlarmRules, ASirenThatSoundsTwiceLeavesNeitherItsPauseNorItsSecondOnToAnotherRun) {
+    put(rule("thief", {DOOR_OPENS, ARMED},
+             {LIGHT_ON, wait(2), LIGHT_OFF, wait(30), LIGHT_ON, wait(60), LIGHT_OFF}, ALARM));
+    arm("1");
+    for (int i = 0; i < 2; ++i) EXPECT_THAT(open_door(5000), ElementsAre(LIT, DARK));
+    pass(100'000, 1000);
+    EXPECT_THAT(commands(), ElementsAre(LIT, LIT, DARK));
+}
+
 TEST_F(AlarmRules, ADisarmStartsNoSirenAgain) {
     const struct {
         const char* what;
