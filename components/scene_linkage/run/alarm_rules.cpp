@@ -7,7 +7,6 @@
 #include "home_security/home_security.h"
 #include "runtime/log_call.h"
 #include "runtime/uni_text.h"
-#include "smart_frame/dp_report.h"
 #include "subdev/heartbeat/subdev_hb.h"
 
 namespace {
@@ -73,7 +72,7 @@ bool holds_already(const CONDITION_S& cond) {
         return false;
     }
     // That a lock was opened once doesn't leave it open, nor does whoever has passed a sensor.
-    if (sf_dp_is_event(exp.cid, exp.dpid) || is_movement(cond)) return false;
+    if (cond_is_event(cond) || is_movement(cond)) return false;
     const auto value = dp_exp_local_value_get(exp.cid, exp.dpid);
     return value && dp_exp_compare(exp, *value);
 }

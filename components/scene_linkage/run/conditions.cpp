@@ -22,6 +22,7 @@ void start_duration(RULE_EXE_S& exe, size_t index, int64_t duration_ms) {
         its.states[index].stat = CS_READY;
         const COND_MATCH_S match = {index, nullptr};
         if (rule_detect_after(its, {&match, 1})) rule_run(its);
+        conditions_end_events(its);
     });
 }
 
@@ -42,11 +43,6 @@ void stop_tm_duration_proc(COND_STATE_S& state) {
 
 enum class Taken { no, quietly, as_trigger };
 
-// A lock that opens says "true" each time, and never "false" in between.
-bool is_event(const CONDITION_S& cond) {
-    return cond.trig_tp == TRIG_TP_DP_EXP && sf_dp_is_event(cond.dp_exp.cid, cond.dp_exp.dpid);
-}
-
 Taken take_comparison(RULE_EXE_S& exe, size_t index, const cJSON* dp) {
     const CONDITION_S& cond = exe.conditions[index];
     COND_STATE_S& state = exe.states[index];
@@ -55,7 +51,7 @@ Taken take_comparison(RULE_EXE_S& exe, size_t index, const cJSON* dp) {
         PR_ERR("type error tp:%d nxt->type:%d", int(cond.dp_exp.operand.index()), dp->type);
         return Taken::no;
     }
-    if (value == state.known && !is_event(cond)) return Taken::no;
+    if (value == state.known && !cond_is_event(cond)) return Taken::no;
     state.known.reset();
     const bool holds = dp_exp_compare(cond.dp_exp, *value);
     if (cond.trig_tp == TRIG_TP_DP_EXP) {
@@ -140,7 +136,7 @@ bool was_so_before(const CONDITION_S& cond, const COND_STATE_S& state) {
     if (cond.trig_tp != TRIG_TP_DP_EXP || state.reported || state.stat != CS_INVALID) return false;
     PR_DEBUG("GET INTO");
     const auto value = dp_exp_local_value_get(cond.dp_exp.cid, cond.dp_exp.dpid);
-    return value && dp_exp_compare(cond.dp_exp, *value) && !is_event(cond);
+    return value && dp_exp_compare(cond.dp_exp, *value) && !cond_is_event(cond);
 }
 
 bool any_is_ready(const RULE_EXE_S& exe) {
@@ -218,10 +214,20 @@ std::vector<COND_MATCH_S> conditions_take_report(RULE_EXE_S& exe, RULE_REPORT_S&
     return matches;
 }
 
+// "smoke" and "open" are states. A press is the only value there is, or one of several clicks.
+bool cond_is_event(const CONDITION_S& cond) {
+    const DP_EXP_S& exp = cond.dp_exp;
+    if (sf_dp_is_event(exp.cid, exp.dpid)) return true;
+    const auto dp = get_dev_dp_cntl(exp.cid, exp.dpid);
+    const auto is_click = [](const std::string& name) { return name.find("click") != name.npos; };
+    return dp &&
+           (dp->schema->names.size() == 1 || std::ranges::any_of(dp->schema->names, is_click));
+}
+
 void conditions_end_events(RULE_EXE_S& exe) {
     if (exe.flow.state == FLOW_DEFERRED) return;
     for (size_t i = 0; i < exe.conditions.size(); ++i)
-        if (exe.states[i].stat != CS_INVALID && is_event(exe.conditions[i]))
+        if (exe.states[i].stat != CS_INVALID && cond_is_event(exe.conditions[i]))
             exe.states[i].stat = CS_INVALID;
 }
 

@@ -32,6 +32,9 @@ struct COND_MATCH_S {
 // beside the stale value of another. Those that are CS_READY come first.
 std::vector<COND_MATCH_S> conditions_take_report(RULE_EXE_S& exe, RULE_REPORT_S& report);
 
+// Whether its DP tells what happens and never that it is over: a lock has opened, or a button was
+// pressed.
+bool cond_is_event(const CONDITION_S& cond);
 // An event holds for its own report alone, or until the run that was put off for it. Call it
 // behind both.
 void conditions_end_events(RULE_EXE_S& exe);

@@ -276,13 +276,15 @@ TEST_F(AlarmRules, TheCheckAtArmingListsWhatHoldsAlready) {
         return ids;
     };
     sf_event_dp_register_cb([](auto id, uint8_t dpid) { return id == "b" && dpid == 1; });
-    for (const char* id : {"gw1", "a", "b"}) report(id, "{'1':true,'2':false,'3':60,'4':'pir'}");
+    for (const char* id : {"gw1", "a", "b"})
+        report(id, "{'1':true,'2':false,'3':60,'4':'pir','8':'sos'}");
     EXPECT_THAT(listed({when("b", "'$dp3','>',50"), DOOR_OPENS, when("b", "'$dp4','==','pir'")}),
                 ElementsAre("b", "a"));
     EXPECT_THAT(listed({DOOR_OPENS}, "2"), IsEmpty());
     EXPECT_THAT(listed({when("a", "'$dp3','>',60"), when("a", "'$dp2'", "'condType':2"),
                         when("c", "'$dp1','==',false"), when("gw1", "'$dp1','==',true"),
                         when("b", "'$dp1','==',true"), when("a", "'$dp4','==','pir'"),
+                        when("a", "'$dp8','==','sos'"),
                         when("a", "'$dp1','==',true", "'extraInfo':{'skipCheck':1}")}),
                 IsEmpty());
     world.offline_device = "a";

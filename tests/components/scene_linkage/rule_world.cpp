@@ -45,7 +45,9 @@ constexpr char SCHEMA[] =
     "{'id':4,'mode':'rw','property':{'type':'enum','range':['none','pir','far']}},"
     "{'id':5,'mode':'rw','property':{'type':'string','maxlen':99}},"
     "{'id':6,'mode':'rw','property':{'type':'bitmap','maxlen':8}},"
-    "{'id':7,'mode':'ro','property':{'type':'bool'}}]";
+    "{'id':7,'mode':'ro','property':{'type':'bool'}},"
+    "{'id':8,'mode':'ro','property':{'type':'enum','range':['sos']}},"
+    "{'id':9,'mode':'ro','property':{'type':'enum','range':['single_click','hold']}}]";
 
 std::map<std::string, std::shared_ptr<DEV_CNTL_S>, std::less<>> devices;
 
