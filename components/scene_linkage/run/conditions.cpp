@@ -1,6 +1,7 @@
 #include "scene_linkage/run/conditions.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "home_security/home_security.h"
 #include "runtime/plat_clock.h"
@@ -95,13 +96,16 @@ Taken take_presence(RULE_EXE_S& exe, size_t index, const cJSON* dp) {
 
 Taken take_any_value(RULE_EXE_S& exe, size_t index, const cJSON* dp, RULE_REPORT_S& report) {
     const DP_EXP_S& exp = exe.conditions[index].dp_exp;
+    COND_STATE_S& state = exe.states[index];
+    const auto before = std::exchange(state.known, rule_value_from_json(dp));
     PR_DEBUG("dp:%d triggerd", exp.dpid);
     if (!multi_check_same(exe.rule->action_set, report.first_group)) {
         PR_DEBUG("this action_set don't handle");
         return Taken::no;
     }
-    if (!multi_value_set(exe, exp, dp)) return Taken::no;
-    exe.states[index].stat = CS_READY;
+    const bool is_press = !report.is_query && state.known != before;
+    if (!multi_value_set(exe, exp, dp, is_press)) return Taken::no;
+    state.stat = CS_READY;
     return Taken::as_trigger;
 }
 
@@ -187,7 +191,7 @@ void conditions_begin(RULE_EXE_S& exe, const RULE_EXE_S* former) {
         const auto same = std::ranges::find(before, cond);
         if (same != before.end())
             take_over(exe, i, former->states[same - before.begin()]);
-        else if (cond.trig_tp == TRIG_TP_DP_EXP && cond.strategy != STRATEGY_REPEAT)
+        else if (cond.trig_tp <= TRIG_TP_DP_REPORT && cond.strategy != STRATEGY_REPEAT)
             exe.states[i].known = dp_exp_local_value_get(cond.dp_exp.cid, cond.dp_exp.dpid);
     }
     conditions_end_events(exe);

@@ -26,7 +26,8 @@ struct COND_STATE_S {
     COND_STAT_E stat = CS_INVALID;
     bool reported = false;    // its DP has told news since the condition is in force
     bool is_by_rule = false;  // the last of it was a door that a rule has opened
-    // What its DP had at that moment. Devices repeat their state, and that is no event.
+    // What its DP had at that moment, and for TRIG_TP_DP_REPORT what it has told last. Devices
+    // repeat their state, and that is no event.
     std::optional<RULE_VALUE> known;
     RULE_TIMER duration;  // while it has to hold a little longer
     int64_t duration_end_ms = 0;

@@ -260,6 +260,18 @@ TEST_F(RuleActions, SwitchesStayInStepAndEchoesEnd) {
     EXPECT_THAT(commands(),
                 ElementsAre(R"(a {"1":false})", R"(b {"1":false})", R"(c {"4":"none"})"));
 
+    // One that was out of reach repeats its old state, and another is asked for its own.
+    pass(2000, 1000);
+    report("b", "{'1':true}");
+    report("c", "{'4':'pir'}", 1);
+    report("a", "{'1':false}");
+    EXPECT_THAT(commands(), IsEmpty());
+    report("a", "{'1':true}");
+    EXPECT_EQ(commands().size(), 3u);
+    keep_in_step("hall", {"a1", "b2"});
+    report("a", "{'1':true}");
+    EXPECT_THAT(commands(), IsEmpty());
+
     keep_in_step("numbers", {"a3", "b4"});
     report("a", "{'3':7}");  // the enum has no such place
     EXPECT_THAT(commands(), ElementsAre(R"(a {"3":7})"));
