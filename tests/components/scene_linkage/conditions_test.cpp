@@ -119,7 +119,7 @@ TEST_F(RuleConditions, ReportsRunRules) {
           {"a", "{'1':true}", 0},
           {"c", "{'9':'single_click'}", 1},
           {"c", "{'9':'single_click'}", 1}}},
-        {"also one that a rule waits behind",
+        {"also when it counts only after a while",
          {when("c", "'$dp8','==','sos'", "'entityType':13,'extraInfo':{'timeWindow':1}"),
           DOOR_OPENS},
          {{"c", "{'8':'sos'}", 0}, {"a", "{'1':true}", 0}, {"c", "{'8':'sos'}", 1}}},
