@@ -107,6 +107,7 @@ int __zigbee_srv_intf_init(const ZB_HOST_CFG_S& cfg) {
     if (socket < 0) return -1;
     host_paths_set({cfg.bin_path, cfg.storage_path, cfg.cache_path, cfg.backup_path});
     zigbee_query_async_init({.period_ms = 1000, .max_queries = 500});
+    (void)tal_log_set_ms_format(true);  // fails only without a log
     const auto run_host = [cfg, socket] {
         if (cfg.thread_mode)
             __zigbee_srv_intf_multithread(cfg, socket);

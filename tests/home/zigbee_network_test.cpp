@@ -70,6 +70,9 @@ INSTANTIATE_TEST_SUITE_P(Modes, ZigbeeNetwork, testing::Values(1, 0));
 
 TEST_P(ZigbeeNetwork, DevicesJoinWhileItIsOpenAndStayThroughAPowerCut) {
     ASSERT_TRUE(start() && join() && gateway_.wait_log(LAYER_IS_UP));
+    const std::string log = gateway_.log();
+    const size_t line = log.rfind('\n', log.find(LAYER_IS_UP)) + 1;
+    EXPECT_THAT(log.substr(line, 30), testing::MatchesRegex("\\[..-.. ..:..:..:[0-9]+ RORI .*"));
     const RADIO_NETWORK_S network = radio_.state().network;
     ASSERT_TRUE(network.formed);
     EXPECT_TRUE(eventually(
