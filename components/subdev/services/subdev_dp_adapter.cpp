@@ -28,7 +28,7 @@ bool is_online(std::string_view id) {
 uint32_t retry_interval_ms(std::string_view id) {
     constexpr int32_t ABILITY_BLE = 1024;
     constexpr uint32_t UDDD_LOW_POWER = 1U << 24;
-    constexpr uint8_t CATEGORY_QUICK = 2;
+    constexpr uint8_t CATEGORY_QUICK = 2;  // Z3_CAT_ON_OFF_LIGHT
     const DEV_IF_PTR dev = record_of(id);
     if (!dev) return 1000;
     if (dev->uddd & UDDD_LOW_POWER && uint8_t(dev->uddd >> 8) != CATEGORY_QUICK) return 10'000;
@@ -47,16 +47,17 @@ APPLIANCE_E appliance(std::string_view id) {
     constexpr uint8_t VALVE = 0x21;
     const DEV_IF_PTR dev = record_of(id);
     if (!dev || dev->tp != DEV_TYPE_ZIGBEE || dev->uddd & UDDD_TY_PRO) return APPLIANCE_E::none;
-    switch (dev->uddd >> 8 & 0xFFF) {  // its profile and category
-        case 0x003:
-        case 0x004:
-        case 0x105:  // plugs and outlets
-        case 0x005:
-        case 0x006:  // heaters
+    // Its profile and category, which have their names in a higher layer.
+    switch (dev->uddd >> 8 & 0xFFF) {
+        case 0x003:  // Z3_CAT_SMART_PLUG
+        case 0x004:  // Z3_CAT_OUTLET
+        case 0x105:  // Z3_ZLL_PLUG
+        case 0x005:  // Z3_CAT_HEAT_COOL
+        case 0x006:  // Z3_CAT_THERMOSTAT
             return APPLIANCE_E::plug;
-        case 0x00D:  // switches
+        case 0x00D:  // Z3_CAT_SWITCH
             return uint8_t(dev->uddd) == VALVE ? APPLIANCE_E::plug : APPLIANCE_E::none;
-        case 0x00F:
+        case 0x00F:  // Z3_CAT_SIREN
             return APPLIANCE_E::siren;
         default:
             return APPLIANCE_E::none;
