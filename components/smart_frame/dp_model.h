@@ -116,6 +116,7 @@ struct DP_LAST_CMD_S {
     bool is_answer = false;   // `prop` is what the device has made of `set_prop`
     int64_t set_ms = 0;       // when it was given
     int64_t send_ms = 0;      // when it was sent last
+    int64_t ask_ms = 0;       // when the device was asked last whether it has missed it
     uint32_t send_count = 0;  // repetitions of the command so far
 };
 

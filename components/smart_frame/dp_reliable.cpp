@@ -26,6 +26,7 @@ constexpr int64_t SLOW_MS = 10000;
 constexpr uint32_t REPEATS_MAX = 5;
 constexpr int64_t STARTING_MS = 5000;
 constexpr int64_t LATE_MS = 24 * 3'600'000;
+constexpr int64_t ASK_MS = 60'000;
 
 struct STATE_S {
     std::atomic<bool> pending = false;  // some device has a command that waits for a check
@@ -129,16 +130,16 @@ bool is_missed(const DP_CNTL_S& dp) {
 
 // The late "off": a heater that was out of reach would stay on for good. But after a day nobody
 // expects that, and one that has been without power since may hang elsewhere. One that won't go
-// off, though it hears us, is told ever less often. `tried_ms`: the last attempt.
-bool is_off_due(const DEV_CNTL_S& dev, const DP_CNTL_S& dp, int64_t tried_ms, int64_t now_ms) {
+// off, though it hears us, is told ever less often.
+bool is_off_due(const DEV_CNTL_S& dev, const DP_CNTL_S& dp, int64_t now_ms) {
     const int64_t age_ms = now_ms - dp.set_ms;
     const bool is_wanted = age_ms <= LATE_MS && dev.powered_ms - dp.set_ms <= STARTING_MS;
-    const bool is_time = now_ms - tried_ms >= std::max(SLOW_MS, age_ms / 4);
+    const bool is_time = now_ms - dp.send_ms >= std::max(SLOW_MS, age_ms / 4);
     return dp.state == missed && wants(dp, false) && is_wanted && is_time;
 }
 
 void make_off_good(DEV_CNTL_S& dev, DP_CNTL_S& dp, int64_t now_ms) {
-    if (is_off_due(dev, dp, dp.send_ms, now_ms))
+    if (is_off_due(dev, dp, now_ms))
         repeat_from(dev, dp, now_ms - SLOW_MS);  // so it goes out at the next check
 }
 
@@ -270,12 +271,15 @@ void dp_reliable_heard(std::string_view dev_id) {
     std::unique_lock lock(dev->mtx);
     for (DP_CNTL_S& dp : dev->dps) {
         if (dev->appliance == APPLIANCE_E::siren && is_missed(dp)) make_off_good(*dev, dp, now_ms);
-        if (dev->appliance == APPLIANCE_E::plug &&
-            is_off_due(*dev, dp, std::max(dp.send_ms, dp.update_ms), now_ms))
+        // It may tell nothing unasked. The answer itself is heard, and need not tell this value.
+        if (dev->appliance == APPLIANCE_E::plug && now_ms - dp.ask_ms >= ASK_MS &&
+            is_off_due(*dev, dp, now_ms)) {
+            dp.ask_ms = now_ms;
             unsure.push_back(dp.dp_desc.id);
+        }
     }
     lock.unlock();
-    for (const uint8_t dpid : unsure) ask_for_value(dev->id, dpid);  // it may tell nothing unasked
+    for (const uint8_t dpid : unsure) ask_for_value(dev->id, dpid);
 }
 
 // The check may come seconds later, when somebody has switched the device by hand

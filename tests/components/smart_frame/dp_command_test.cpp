@@ -434,6 +434,16 @@ TEST_F(DpReliable, AnApplianceGetsNoOffLateThatIsOutdated) {
     }
 }
 
+// What it is asked for needn't be in its answer, which is heard as well.
+TEST_F(DpReliable, APlugIsAskedOnceAMinuteWhetherItHasMissedAnOff) {
+    world().appliance = APPLIANCE_E::plug;
+    world().online = false;
+    command(R"("dps":{"1":false})");
+    watch(60'000);
+    for (int s = 0; s < 120; ++s) dp_reliable_heard(LAMP), clock_pass(1000);
+    EXPECT_EQ(world().queries.size(), 2U);
+}
+
 TEST_F(DpReliable, WakesOnlyForACommand) {
     const int others = tal_sw_timer_get_num();
     command(R"("dps":{"1":true})");
