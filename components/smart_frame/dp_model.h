@@ -157,7 +157,8 @@ struct DEV_CNTL_S {
     std::mutex send_mtx;
     std::mutex mtx;              // guards what the DPs hold, and what follows
     std::vector<DP_CNTL_S> dps;  // in the order of the schema
-    int64_t powered_ms = 0;      // when it was last powered on; 0: not since the start
+    int64_t announced_ms = 0;    // when it last came into the network; 0: not since the start
+    int64_t powered_ms = 0;      // when it was last powered on, as far as it says so; 0: as above
     APPLIANCE_E appliance = APPLIANCE_E::none;  // at its last command
 };
 

@@ -25,6 +25,7 @@ constexpr uint32_t FAST_REPEATS = 2;
 constexpr int64_t SLOW_MS = 10000;
 constexpr uint32_t REPEATS_MAX = 5;
 constexpr int64_t STARTING_MS = 5000;
+constexpr int64_t SAYS_POWERED_MS = 10000;  // at most so long behind its announcement
 constexpr int64_t LATE_MS = 24 * 3'600'000;
 constexpr int64_t ASK_MS = 60'000;
 
@@ -129,13 +130,16 @@ bool is_missed(const DP_CNTL_S& dp) {
 }
 
 // The late "off": a heater that was out of reach would stay on for good. But after a day nobody
-// expects that, and one that has been without power since may hang elsewhere. One that won't go
-// off, though it hears us, is told ever less often.
+// expects that, and one that has been without power since may hang elsewhere; so a plug that has
+// just announced itself may yet say that. One that won't go off, though it hears us, is told ever
+// less often.
 bool is_off_due(const DEV_CNTL_S& dev, const DP_CNTL_S& dp, int64_t now_ms) {
     const int64_t age_ms = now_ms - dp.set_ms;
     const bool is_wanted = age_ms <= LATE_MS && dev.powered_ms - dp.set_ms <= STARTING_MS;
     const bool is_time = now_ms - dp.send_ms >= std::max(SLOW_MS, age_ms / 4);
-    return dp.state == missed && wants(dp, false) && is_wanted && is_time;
+    const bool has_spoken =
+        dev.appliance == APPLIANCE_E::siren || now_ms - dev.announced_ms >= SAYS_POWERED_MS;
+    return dp.state == missed && wants(dp, false) && is_wanted && is_time && has_spoken;
 }
 
 void make_off_good(DEV_CNTL_S& dev, DP_CNTL_S& dp, int64_t now_ms) {
@@ -257,10 +261,17 @@ void dp_reliable_restarted(std::string_view dev_id) {
     if (!dev) return;
     const int64_t now_ms = plat_now_ms();
     const std::lock_guard lock(dev->mtx);
-    dev->powered_ms = now_ms;
+    dev->announced_ms = now_ms;
     if (dev->appliance != APPLIANCE_E::none) return;
     for (DP_CNTL_S& dp : dev->dps)
         if (now_ms - dp.set_ms > STARTING_MS && !(dp.state == missed && wants(dp, true))) end(dp);
+}
+
+void dp_reliable_powered(std::string_view dev_id) {
+    const auto dev = get_dev_cntl(dev_id);
+    if (!dev) return;
+    const std::lock_guard lock(dev->mtx);
+    dev->powered_ms = std::max(dev->announced_ms, plat_now_ms() - SAYS_POWERED_MS);
 }
 
 void dp_reliable_heard(std::string_view dev_id) {
@@ -270,11 +281,13 @@ void dp_reliable_heard(std::string_view dev_id) {
     std::vector<uint8_t> unsure;
     std::unique_lock lock(dev->mtx);
     for (DP_CNTL_S& dp : dev->dps) {
-        if (dev->appliance == APPLIANCE_E::siren && is_missed(dp)) make_off_good(*dev, dp, now_ms);
-        // It may tell nothing unasked. The answer itself is heard, and need not tell this value.
-        if (dev->appliance == APPLIANCE_E::plug && now_ms - dp.ask_ms >= ASK_MS &&
-            is_off_due(*dev, dp, now_ms)) {
-            dp.ask_ms = now_ms;
+        const bool is_plug = dev->appliance == APPLIANCE_E::plug;
+        const bool is_siren = dev->appliance == APPLIANCE_E::siren;
+        // A plug may have told that it is on when it was too early for the "off".
+        if ((is_siren && is_missed(dp)) || (is_plug && dp.update_ms > dp.send_ms)) {
+            make_off_good(*dev, dp, now_ms);
+        } else if (is_plug && now_ms - dp.ask_ms >= ASK_MS && is_off_due(*dev, dp, now_ms)) {
+            dp.ask_ms = now_ms;  // the answer is heard too, and need not tell this value
             unsure.push_back(dp.dp_desc.id);
         }
     }

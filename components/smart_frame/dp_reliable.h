@@ -41,11 +41,15 @@ void dp_reliable_supersede(std::string_view dev_id, const DP_SET& dpids);
 // a siren has missed an "off" unless it reports it. Belongs on "wq_subdev_cmd".
 void dp_reliable_told(std::string_view dev_id, const cJSON* json);
 
-// The device was just powered on, perhaps because somebody wants it on: what it was told
-// before is not repeated, and of what it has missed only an "on" is still wanted. The last 5 s
-// are repeated, since it may have missed them while it started. Plugs and sirens have no
-// switch at the wall, so with them only the late "off" ends.
+// The device has announced itself. It was perhaps just powered on, because somebody wants it
+// on: what it was told before is not repeated, and of what it has missed only an "on" is still
+// wanted. The last 5 s are repeated, since it may have missed them while it started. Plugs and
+// sirens have no switch at the wall, so they are told all the same.
 void dp_reliable_restarted(std::string_view dev_id);
+
+// It says that it was powered on when it announced itself, up to 10 s ago: the late "off" ends.
+// One that never says so gets that after a power cut too.
+void dp_reliable_powered(std::string_view dev_id);
 
 // The device has sent something, whatever it is. Call from any thread.
 void dp_reliable_heard(std::string_view dev_id);

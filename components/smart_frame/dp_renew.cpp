@@ -47,6 +47,7 @@ int dp_renew(std::string_view dev_id, DEV_CNTL_S& renewed, const std::function<i
             if (const DP_CNTL_S* known = old->find(dp.dp_desc.id)) take_over(*known, dp);
         renewed.reliable_pending = old->reliable_pending.load();
         renewed.orders = old->orders.load();
+        renewed.announced_ms = old->announced_ms;
         renewed.powered_ms = old->powered_ms;
         renewed.appliance = old->appliance;
     }

@@ -18,6 +18,7 @@ namespace {
 constexpr std::string_view WELL_KNOWN_KEY = "ZigBeeAlliance09";
 constexpr uint8_t GP_RELEASE = 0x20, GP_PUSH = 0x21, GP_COMMISSION = 0xE0, GP_DECOMMISSION = 0xE1;
 constexpr uint16_t NEVER_REPORT = 0xFFFF;
+constexpr int64_t SAYS_POWERED_MS = 1500;  // behind its announcement
 
 bool is_green_power(const RADIO_NODE_S& node) {
     return node.row.green_power.source_id != 0;
@@ -131,6 +132,15 @@ RADIO_SLOT_S* state_of(RADIO_NODE_S& node, uint8_t endpoint) {
         if (slot && !slot->value.bytes.empty()) return slot;
     }
     return nullptr;
+}
+
+void say_powered(RADIO_NODE_S& node) {
+    constexpr uint16_t POWER_ON = 0xFFE4;
+    const RADIO_ATTR_S version = radio_basic(node, RADIO_BASIC_VERSION);
+    ByteWriter records;
+    records.le16(version.id).u8(RADIO_UINT8).u8(uint8_t(device_number(node, version)));
+    records.le16(POWER_ON).u8(RADIO_UINT8).u8(1);
+    air_send(node, radio_zcl_report(node, version, records.view()));
 }
 
 // What has a button and no state tells each press by a command.
@@ -276,7 +286,6 @@ void device_receive(RADIO_NODE_S& node, const RADIO_FRAME_S& frame) {
 }
 
 void device_restart(RADIO_NODE_S& node) {
-    constexpr uint16_t POWER_ON = 0xFFE4;
     node.air->time.cancel(node.download.repeat);
     node.download = {};
     if (air_hears(node))
@@ -284,12 +293,8 @@ void device_restart(RADIO_NODE_S& node) {
     else
         air_rejoin(node, false);  // the channel may have changed meanwhile
     role_wake(node);
-    if (!device_has_habits(node)) return;
-    const RADIO_ATTR_S version = radio_basic(node, RADIO_BASIC_VERSION);
-    ByteWriter records;
-    records.le16(version.id).u8(RADIO_UINT8).u8(uint8_t(device_number(node, version)));
-    records.le16(POWER_ON).u8(RADIO_UINT8).u8(1);
-    air_send(node, radio_zcl_report(node, version, records.view()));
+    if (device_has_habits(node))
+        node.air->time.after(SAYS_POWERED_MS, [&node] { say_powered(node); });
 }
 
 // It stays what it is, and enrolled.

@@ -3,7 +3,7 @@
 // A change is reported to the bindings of its cluster, within the configured
 // intervals. The devices of the maker "_TZ" also report to the co-processor
 // unasked, however small the change, and after a command that changed nothing.
-// After a power cut they say so with Basic 0x0001 and 0xFFE4.
+// After a power cut they say so with Basic 0x0001 and 0xFFE4, 1.5 s behind their announcement.
 #pragma once
 
 #include <deque>

@@ -140,8 +140,10 @@ void rori_z3_dev_online_fresh_handle(const TY_APS_FRAME_S& frame, bool need_sync
     if (has_version && rori_z3_uddd_bit25(dev->uddd)) notice_version(*dev, frame.sendMode);
     if (is_time_to_log()) PR_DEBUG("Dev:%s fresh heatbeat.", id.c_str());
     // One with a battery has only found the network again, and still wants its commands.
-    if (need_sync && frame.restarted && !rori_z3_uddd_is_sleepy(dev->uddd))
-        dp_reliable_restarted(id);
+    if (!rori_z3_uddd_is_sleepy(dev->uddd)) {
+        if (need_sync && frame.restarted) dp_reliable_restarted(id);
+        if (frame.routeRefresh) dp_reliable_powered(id);  // the host asks for routes only then
+    }
     rori_z3_dev_heard(id);
     const bool has_missed_query = rori_z3_query_found(id);
     if (has_missed_query || frame.routeRefresh || rori_z3_uddd_kind(dev->uddd) == Z3_KIND_ZLL)

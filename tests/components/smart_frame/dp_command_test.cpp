@@ -389,12 +389,21 @@ TEST_F(DpReliable, AnApplianceThatIsStillOnGoesOffLate) {
     EXPECT_THAT(watch(6000), ElementsAre(1000, 2000));
     dp_reliable_restarted(LAMP);
     EXPECT_THAT(watch(40'000), ElementsAre(6200, 16'400, 26'600)) << "after a blackout";
+    dp_reliable_restarted(LAMP);
+    EXPECT_THAT(tells_on(10'000), IsEmpty()) << "it may yet say that it had no power";
+    dp_reliable_heard(LAMP);
+    EXPECT_THAT(watch(1000), ElementsAre(200)) << "it has told enough";
 }
 
 TEST_F(DpReliable, AnApplianceGetsNoOffLateThatIsOutdated) {
     using enum APPLIANCE_E;
     const auto group_says = [](const char* dps) {
         dp_reliable_told(LAMP, JSON_PTR(cJSON_Parse(dps))->child);
+    };
+    const auto gets_power = [] {
+        dp_reliable_restarted(LAMP);
+        clock_pass(1500);
+        dp_reliable_powered(LAMP);
     };
     const struct {
         const char* what;
@@ -407,8 +416,9 @@ TEST_F(DpReliable, AnApplianceGetsNoOffLateThatIsOutdated) {
         {"a lamp", none, [] {}, false},
         {"a siren", siren, [] {}, true, false},
         {"it tells nothing unasked", plug, [] {}, true, false},
-        {"it was starting", plug, [] { dp_reliable_restarted(LAMP); }, true},
-        {"no power since", plug, [] { clock_pass(5000), dp_reliable_restarted(LAMP); }, false},
+        {"it was starting", plug, gets_power, true},
+        {"no power since", plug, [&] { clock_pass(5000), gets_power(); }, false},
+        {"back in reach", plug, [] { clock_pass(5000), dp_reliable_restarted(LAMP); }, true},
         {"a day later", plug, [] { clock_pass(86'400'000); }, false},
         {"by hand", plug, [&] { report(false), report(true); }, false},
         {"a newer command", plug, [&] { command(R"("dps":{"1":true})"), report(true); }, false},

@@ -156,8 +156,9 @@ TEST_F(RadioDevices, HaveTheirMakersHabits) {
     radio_.power(plug, false);
     radio_.press(plug);
     radio_.power(plug, true);
-    EXPECT_EQ(heard(), hexes({"0013 00 02" + node(plug) + eui(plug) + "8E",
-                              "0000 01 18 06 0A 0100 20 45 E4FF 20 01"}));
+    EXPECT_EQ(heard(), hexes({"0013 00 02" + node(plug) + eui(plug) + "8E"}));
+    clock_pass(1500);
+    EXPECT_EQ(heard(), hexes({"0000 01 18 06 0A 0100 20 45 E4FF 20 01"}));
     talk(plug, {{0x0000, "11 03 F0", {"0000 01 18 07 0A FEFF 30 00"}}});
     EXPECT_EQ(radio_.get(plug, {0x0006, 0x0000}), bin("00"));
 }
@@ -372,8 +373,9 @@ TEST_F(RadioDevices, FetchAndCompareAnImage) {
     EXPECT_EQ(serve(file), hex("06 96" + image));
     file[100] ^= 1;
     EXPECT_EQ(serve(file), hex("06 00" + image));
-    EXPECT_THAT(ask(light, 0x0019, "19 04 07" + image + HEX(16, '0')).at(1),
-                testing::EndsWith(hex("0A 0100 20 46 E4FF 20 01")));
+    ask(light, 0x0019, "19 04 07" + image + HEX(16, '0'));
+    clock_pass(1500);
+    EXPECT_THAT(heard().at(0), testing::EndsWith(hex("0A 0100 20 46 E4FF 20 01")));
     EXPECT_EQ(radio_.state(light)->version, 0x01000046u);
 }
 

@@ -94,6 +94,18 @@ TEST_F(Online, ReadsTheNamesAgainOnlyForAVersionThatWasStored) {
     EXPECT_TRUE(world_.sent[0].noApsRetry);
 }
 
+// What has only found the network again still wants the "off" that it has missed.
+TEST_F(Online, KnowsWhoWasPoweredOn) {
+    const std::string plug = add(0, 0x0200), valve = add(1, 0x01000200);
+    for (const std::string& id : {plug, valve}) {
+        give_schema({{1, "bool"}}, id);
+        rori_z3_dev_online_fresh_handle({.eui64 = *z3_eui64_parse(id), .restarted = true}, true);
+        EXPECT_EQ(get_dev_cntl(id)->powered_ms, 0);
+        refresh(id, {.restarted = true, .routeRefresh = true});
+        EXPECT_EQ(get_dev_cntl(id)->powered_ms != 0, id == plug);
+    }
+}
+
 class GroupFile : public Decoders {
 protected:
     GroupFile() {
