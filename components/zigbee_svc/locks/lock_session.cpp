@@ -21,6 +21,10 @@ namespace {
 
 // --- sending
 
+// The radio drops the random value before the next is due: a lock that got two, or one behind the
+// end of the exchange, would have a key that nobody else knows.
+constexpr uint16_t RANDOM_KEEP_MS = CommandQueue::REPEAT_MS - 500;
+
 std::optional<LOCK_KEY> key_of(ENCRYPT_CNTL_S& st, std::string_view dev_id, LOCK_STATE_E state) {
     const ENCRYPT_DEV_S* dev = st.find(dev_id);
     if (!dev) return std::nullopt;
@@ -39,8 +43,9 @@ int encrypt_send_cmd(ENCRYPT_CNTL_S& st, std::unique_lock<std::mutex>& lock,
     lock.unlock();
 
     PR_DEBUG("seq:%d type:%d stat:%d", node.seq(), cmd.dpid, node.state);
+    const uint16_t keep_ms = node.state == LOCK_STATE_RANDOM ? RANDOM_KEEP_MS : node.keep_ms;
     const int ret = rori_z3_DevDataDown_Send(cmd.dev_id, frame.payload, frame.cluster, frame.cmd_id,
-                                             frame.cmd_type, node.keep_ms);
+                                             frame.cmd_type, keep_ms);
     if (ret != 0) PR_ERR("encrypt_send_cmd err:%d", ret);
     return ret;
 }
@@ -135,14 +140,14 @@ int delete_device(ENCRYPT_CNTL_S& st, std::string_view dev_id) {
     return ret;
 }
 
-void load_device(ENCRYPT_CNTL_S& st, const DEV_IF_S& dev) {
+void load_device(ENCRYPT_CNTL_S& st, std::string_view dev_id) {
     LOCK_KEY key{};
-    if (subdev_sto_encrypt_read(dev.id, key) != 0) return;  // it must be paired again
+    if (subdev_sto_encrypt_read(dev_id, key) != 0) return;  // it must be paired again
     std::unique_lock lock(st.mtx);
-    if (st.find(dev.id)) return;  // bound since the start
-    st.add(dev.id).session_key = key;
+    if (st.find(dev_id)) return;  // bound since the start
+    st.add(dev_id).session_key = key;
     lock.unlock();
-    PR_DEBUG("add encrypt dev addr:%s", dev.id.c_str());
+    PR_DEBUG("add encrypt dev addr:%s", std::string(dev_id).c_str());
 }
 
 // Nobody tells the device layer of a device that the cloud just doesn't know.
@@ -173,7 +178,8 @@ ENCRYPT_DEV_S* ENCRYPT_CNTL_S::find(std::string_view dev_id, uint64_t serial) {
 
 ENCRYPT_DEV_S& ENCRYPT_CNTL_S::add(std::string_view dev_id) {
     queue.forget(dev_id);
-    return devices[std::string(dev_id)] = {.serial = ++serials};
+    ENCRYPT_DEV_S& dev = devices[std::string(dev_id)];
+    return dev = {.serial = ++serials, .session_key = dev.session_key, .unsaved = dev.unsaved};
 }
 
 // Never destroyed: threads may still use them while the process exits.
@@ -198,7 +204,7 @@ int gw_encrypt_init(ENCRYPT_CTX_E ctx) {
     (void)subdev_core_dev_if_traversal([&](const DEV_IF_S& dev) {  // it ends with 0
         if (dev.tp != DEV_TYPE_ZIGBEE || !st.dialect.is_one(dev.uddd)) return 0;
         const std::lock_guard disk(st.disk_mtx);
-        load_device(st, dev);
+        load_device(st, dev.id);
         return 0;
     });
     // The cloud is often there before the radio, and then no lock had a key to hear of it.
@@ -326,7 +332,7 @@ int lock_exchange_begin(ENCRYPT_CTX_E ctx, std::string_view dev_id) {
     const LOCK_KEY base_key = encrypt_gen_base_key(dev_id, net.panId, net.nwk_key);
 
     const std::lock_guard disk(st.disk_mtx);
-    (void)delete_device(st, dev_id);  // the new key takes the old one's place
+    load_device(st, dev_id);  // the start may not have come to it yet
     const std::lock_guard lock(st.mtx);
     st.add(dev_id).base_key = base_key;
     add_step(ctx, dev_id, LOCK_STATE_BASE_KEY, base_key);

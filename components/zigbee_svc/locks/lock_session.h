@@ -55,7 +55,7 @@ struct ENCRYPT_CNTL_S {
 
     ENCRYPT_DEV_S* find(std::string_view dev_id);
     ENCRYPT_DEV_S* find(std::string_view dev_id, uint64_t serial);  // null: gone, or a newer one
-    ENCRYPT_DEV_S& add(std::string_view dev_id);                    // in the place of any other
+    ENCRYPT_DEV_S& add(std::string_view dev_id);  // in the place of any other, whose key it keeps
 
     const LOCK_DIALECT_S& dialect;
 
@@ -80,7 +80,8 @@ int lock_open_frame(ENCRYPT_CTX_E ctx, std::string_view dev_id, LOCK_STATE_E sta
 
 // --- the key exchange; the next walk sends its frames, and stores its key
 
-// Deletes what there was of this device, also on the disk. -1 without a salt.
+// The device's old key counts until the exchange has ended, for it may not answer. -1 without a
+// salt.
 int lock_exchange_begin(ENCRYPT_CTX_E ctx, std::string_view dev_id);
 // -6: no such step was sent to this device.
 int lock_exchange_base_key_taken(ENCRYPT_CTX_E ctx, std::string_view dev_id, uint16_t seq);

@@ -120,6 +120,20 @@ TEST_F(Locks, TheExchangeSurvivesLossesDoublesAndAFailingStore) {
     EXPECT_THAT(sent(), IsEmpty());
 }
 
+// It sleeps while the home changes hands, and nobody has paired it anew.
+TEST_F(Locks, TheOldKeyCountsUntilTheExchangeHasEnded) {
+    ASSERT_EQ(rori_encrypt_init(), 0);
+    ASSERT_EQ(subdev_sto_encrypt_write(DEV, KEY), 0);
+    bind(LOCK);
+    says(DEV, 0x21, seal("0001", ID_KEY));
+    EXPECT_EQ(frames().back().keepMs, 7500) << "it would take a key that nobody awaits any more";
+    pass_s(60);
+    frames();
+    unlock();
+    EXPECT_EQ(opened(), hexes({std::string("00 0003") + OPEN}));
+    EXPECT_EQ(stored_key(), KEY);
+}
+
 TEST_F(Locks, WithoutSaltsOnlyStoredKeysWork) {
     start_with(LOCK);
     lock_salts_load(
@@ -534,7 +548,6 @@ protected:
 TEST_F(RexLocks, TheExchangeAndAnUnlockToTheByte) {
     start_with(REX_LOCK);
     bind(REX_LOCK);
-    EXPECT_FALSE(stored_key());
     const LOCK_KEY upper_id = lock_key_of(bytes_of("A001000000000001"));
     pass_s(3);
     EXPECT_EQ(body(upper_id), hexes({"11 05 56 00 10 10 0001 6553F100" + hex(BASE_KEY)})[0]);
