@@ -24,7 +24,7 @@ constexpr size_t TOPIC_MAX = 32;
 constexpr int64_t AFTER_ADDING_MS = 3000;
 constexpr int64_t AFTER_CHANGE_MS = 1000;
 constexpr int64_t REPEAT_MS = 20'000;
-constexpr size_t KEPT_MAX = 8;  // the one that holds, and what has come since
+constexpr size_t KEPT_MAX = 64;  // the one that holds, and what has come since
 
 struct LAN_PUB_SUB_SUB_SVC_S : LAN_PUB_SUB_SUB_PARAM_S {
     uint32_t version = 0;  // counts on whenever the master is to hear of it anew
