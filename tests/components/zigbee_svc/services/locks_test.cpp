@@ -109,6 +109,8 @@ TEST_F(Locks, TheExchangeSurvivesLossesDoublesAndAFailingStore) {
     says(DEV, 0x22, seal("0002 55 00 0004 C1C2C3C4", BASE_KEY));
     EXPECT_THAT(opened(), ElementsAre(StartsWith("200003")));
     EXPECT_FALSE(stored_key());
+    bind(LOCK);  // once more, and the lock is asleep
+    EXPECT_THAT(opened(ID_KEY), ElementsAre(StartsWith("210004")));
     world_.write_result = 0;
     pass_s(3);
     EXPECT_EQ(stored_key(), KEY);
