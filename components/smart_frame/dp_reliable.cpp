@@ -130,9 +130,9 @@ bool is_missed(const DP_CNTL_S& dp) {
 }
 
 // The late "off": a heater that was out of reach would stay on for good. But after a day nobody
-// expects that, and one that has been without power since may hang elsewhere; so a plug that has
-// just announced itself may yet say that. One that won't go off, though it hears us, is told ever
-// less often.
+// expects that, and one that has been without power since may hang elsewhere: a plug that has just
+// announced itself may yet say so. One that won't go off, though it hears us, is told ever less
+// often.
 bool is_off_due(const DEV_CNTL_S& dev, const DP_CNTL_S& dp, int64_t now_ms) {
     const int64_t age_ms = now_ms - dp.set_ms;
     const bool is_wanted = age_ms <= LATE_MS && dev.powered_ms - dp.set_ms <= STARTING_MS;

@@ -332,7 +332,7 @@ int lock_exchange_begin(ENCRYPT_CTX_E ctx, std::string_view dev_id) {
     const LOCK_KEY base_key = encrypt_gen_base_key(dev_id, net.panId, net.nwk_key);
 
     const std::lock_guard disk(st.disk_mtx);
-    load_device(st, dev_id);  // the start may not have come to it yet
+    load_device(st, dev_id);  // at the start it may not have been the home's yet
     const std::lock_guard lock(st.mtx);
     st.add(dev_id).base_key = base_key;
     add_step(ctx, dev_id, LOCK_STATE_BASE_KEY, base_key);

@@ -80,8 +80,7 @@ int lock_open_frame(ENCRYPT_CTX_E ctx, std::string_view dev_id, LOCK_STATE_E sta
 
 // --- the key exchange; the next walk sends its frames, and stores its key
 
-// The device's old key counts until the exchange has ended, for it may not answer. -1 without a
-// salt.
+// The old key counts until the exchange has ended, for the lock may not answer. -1: no salt.
 int lock_exchange_begin(ENCRYPT_CTX_E ctx, std::string_view dev_id);
 // -6: no such step was sent to this device.
 int lock_exchange_base_key_taken(ENCRYPT_CTX_E ctx, std::string_view dev_id, uint16_t seq);
