@@ -83,8 +83,13 @@ function(rori_test name)
   # Only one label gets through to the tests; `ctest -L server` finds it in
   # "concurrent-server" too.
   list(JOIN ARG_LABELS "-" label)
+  # On a busy machine a home, a sanitizer and qemu take long. Any other test that does hangs.
+  set(timeout_s 120)
+  if(folder MATCHES "^home" OR CMAKE_BUILD_TYPE STREQUAL "Debug" OR CMAKE_CROSSCOMPILING)
+    set(timeout_s 400)
+  endif()
   gtest_discover_tests(${name} TEST_PREFIX "${folder}/" DISCOVERY_TIMEOUT 60
-                       PROPERTIES TIMEOUT 400 LABELS "${label}")
+                       PROPERTIES TIMEOUT ${timeout_s} LABELS "${label}")
   foreach(repeated concurrent input)
     if(repeated IN_LIST ARG_LABELS)
       add_dependencies(${repeated}_tests ${name})
