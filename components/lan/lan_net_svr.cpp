@@ -123,8 +123,8 @@ int lan_net_svr_init() {
         return OPRT_COM_ERROR;
     }
     if (st.started.exchange(true)) return OPRT_OK;
-    const int ret =
-        tal_thread_start({.stack_size = 4096, .priority = 4, .name = "lan_nsvr"}, lan_nsvr);
+    const int ret = tal_thread_start(
+        {.stack_size = 4096, .priority = 4, .name = "lan_nsvr", .is_shared = true}, lan_nsvr);
     if (ret != OPRT_OK) {
         PR_ERR("CreateAndStart error:%d", ret);
         st.started = false;

@@ -162,7 +162,8 @@ int start(STATE_S& st) {
         (void)heard.event.listen(SUBSCRIBER, heard.handle);  // can't fail
     const int ret = lan_broadcast_start(lan_svc_settings().broadcast_period_s);
     if (ret != OPRT_OK) return ret;
-    return tal_thread_start({.stack_size = 4096, .priority = 3, .name = "lpc_task"}, lpc_task);
+    return tal_thread_start(
+        {.stack_size = 4096, .priority = 3, .name = "lpc_task", .is_shared = true}, lpc_task);
 }
 
 // --- options

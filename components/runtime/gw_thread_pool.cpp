@@ -56,8 +56,11 @@ int create_thread(const THREAD_CFG_S& cfg, GW_THRD_POOL_HDL& out) {
 int fill(POOL_S& pool) {
     for (size_t i = 0; i < pool.count; ++i) {
         GW_THRD_POOL_HDL thread = nullptr;
-        const int ret =
-            create_thread({STACK_BYTES, pool.priority, pool.name + std::to_string(i)}, thread);
+        const THREAD_CFG_S cfg = {.stack_size = STACK_BYTES,
+                                  .priority = pool.priority,
+                                  .name = pool.name + std::to_string(i),
+                                  .is_shared = true};
+        const int ret = create_thread(cfg, thread);
         if (ret != 0) {
             PR_ERR("__init_thread_create fail:%d  ", ret);
             return ret;

@@ -115,7 +115,8 @@ TIMER_PTR take_expired(STATE_S& st, int64_t now_ms) {
 }
 
 int start_thread() {
-    return tal_thread_start({.stack_size = 4096, .priority = 5, .name = "sys_timer"}, run_timers);
+    return tal_thread_start(
+        {.stack_size = 4096, .priority = 5, .name = "sys_timer", .is_shared = true}, run_timers);
 }
 
 }  // namespace

@@ -92,6 +92,7 @@ int rori_hal_semaphore_release(SEM_HANDLE& sem) {
 }
 
 void tal_system_sleep(uint32_t ms) {
+    tal_thread_waits("tal_system_sleep " + std::to_string(ms));
     const int64_t until_ms = plat_now_ms() + ms;
     for (int64_t left_ms = ms; left_ms > 0; left_ms = until_ms - plat_now_ms())
         std::this_thread::sleep_for(std::chrono::milliseconds(plat_real_ms(left_ms)));
@@ -120,6 +121,7 @@ int tal_system_get_reset_reason(std::string* /*text*/) {
 struct TAL_THREAD_S {
     std::string name;
     uint32_t stack_size = 0;
+    bool is_shared = false;
     // Each goes from false to true once; together they are the state.
     std::atomic<bool> started{false};
     std::atomic<bool> stopping{false};
@@ -129,6 +131,8 @@ struct TAL_THREAD_S {
 namespace {
 
 constexpr size_t NAME_MAX_LENGTH = 15;  // the kernel's limit
+
+thread_local const TAL_THREAD_S* this_thread = nullptr;  // null in one that didn't start here
 
 struct THREADS_S {
     std::mutex mtx;  // guards everything below
@@ -147,6 +151,7 @@ struct THREAD_FUNCS_S {
 };
 
 void run_thread(TAL_THREAD_S& thread, const THREAD_FUNCS_S& funcs) {
+    this_thread = &thread;
     const char* name = thread.name.c_str();
     pthread_setname_np(pthread_self(), name);
     if (funcs.enter) {
@@ -184,6 +189,7 @@ int tal_thread_create_and_start(TAL_THREAD_HANDLE& out, std::function<void()> en
     const auto thread = std::make_shared<TAL_THREAD_S>();
     thread->name = cfg.name.substr(0, NAME_MAX_LENGTH);
     thread->stack_size = cfg.stack_size;
+    thread->is_shared = cfg.is_shared;
     // Set before the thread runs, because its function may want its own handle.
     out = thread;
     try {
@@ -245,4 +251,10 @@ void tal_thread_dump_watermark() {
         PR_DEBUG("thread[%-16s] stack[%5u] free[%5d]", thread->name.c_str(), thread->stack_size,
                  FREE_STACK_UNKNOWN);
     }
+}
+
+void tal_thread_waits(std::string_view call) {
+    if (this_thread && this_thread->is_shared)
+        PR_ERR("the thread %s is shared, but waits: %.*s", this_thread->name.c_str(),
+               static_cast<int>(call.size()), call.data());
 }

@@ -11,6 +11,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <string_view>
 
 #include "runtime/types.h"
 
@@ -49,7 +50,8 @@ constexpr int OPRT_THREAD_CREATE_FAILED = -26624;
 struct THREAD_CFG_S {
     uint32_t stack_size;  // bytes; this and the priority are only logged
     uint8_t priority;
-    std::string name;  // 15 characters count
+    std::string name;        // 15 characters count
+    bool is_shared = false;  // runs what many modules hand it, so none may wait there
 };
 
 enum THREAD_STATE_E {
@@ -75,3 +77,5 @@ int tal_thread_delete(const TAL_THREAD_HANDLE& thread);
 int tal_thread_get_state(const TAL_THREAD_HANDLE& thread);  // THREAD_STATE_E, -1 for no handle
 int tal_thread_diagnose(const TAL_THREAD_HANDLE& thread);   // nothing to report on Linux
 void tal_thread_dump_watermark();                           // logs every thread
+// Say so before a call that waits: on a shared thread that is an error, which is logged.
+void tal_thread_waits(std::string_view call);

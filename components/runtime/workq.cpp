@@ -258,7 +258,7 @@ struct SERVICE_S {
 SERVICE_S* create_service() {
     const std::array<THREAD_CFG_S, 2> cfgs = {{
         {.stack_size = 5120, .priority = 3, .name = "wq_system"},
-        {.stack_size = 4096, .priority = 4, .name = "wq_highpri"},
+        {.stack_size = 4096, .priority = 4, .name = "wq_highpri", .is_shared = true},
     }};
     auto* service = new SERVICE_S;
     for (size_t i = 0; i < cfgs.size() && service->ret == 0; ++i)

@@ -85,7 +85,16 @@ CURLcode watch_dates(CURL* /*easy*/, void* ctx, void* /*unused*/) {
 
 // --- one transfer
 
+// The cloud's API or else the server: what else a URL holds may be secret.
+std::string_view shown(std::string_view url) {
+    constexpr std::string_view API = "?api=";
+    const size_t at = url.find(API);
+    if (at == url.npos) return https_server_of(url);
+    return url.substr(at + API.size(), url.find('&', at) - at - API.size());
+}
+
 EASY_PTR open_easy(const std::string& url) {
+    tal_thread_waits("https " + std::string(shown(url)));
     EASY_PTR easy(curl_easy_init(), curl_easy_cleanup);
     if (!easy) throw std::bad_alloc();
     const std::string ca_file = rori_tls_ca_file();

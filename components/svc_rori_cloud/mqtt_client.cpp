@@ -552,8 +552,8 @@ MqttClient::MqttClient(std::string name, MQTT_LOGIN_CB login, MQTT_STATE_CB stat
     st.login = std::move(login);
     st.tell = std::move(state);
     const std::weak_ptr<STATE_S> weak = st_;
-    if (tal_workqueue_create(QUEUE_SIZE, {8192, 3, st.name}, st.queue) != OPRT_OK ||
-        tal_workqueue_create(QUEUE_SIZE, {8192, 3, st.name + "_ack"}, st.ack) != OPRT_OK ||
+    if (tal_workqueue_create(QUEUE_SIZE, {8192, 3, st.name, true}, st.queue) != OPRT_OK ||
+        tal_workqueue_create(QUEUE_SIZE, {8192, 3, st.name + "_ack", true}, st.ack) != OPRT_OK ||
         tal_workqueue_init_delayed(
             st.queue,
             [weak] {

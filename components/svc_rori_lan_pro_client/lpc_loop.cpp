@@ -102,7 +102,8 @@ int rori_lan_pro_client_connet_init() {
     const auto lpc_con_task = [start_ms = plat_now_ms()] {
         for (Loop loop(start_ms);;) loop.pass();
     };
-    const THREAD_CFG_S cfg = {.stack_size = 4096, .priority = 4, .name = "lpc_con"};
+    const THREAD_CFG_S cfg = {
+        .stack_size = 4096, .priority = 4, .name = "lpc_con", .is_shared = true};
     const int ret = st.wake.ok() ? tal_thread_start(cfg, lpc_con_task) : LPC_NO_SOCKET;
     if (ret == OPRT_OK) return ret;
     PR_ERR("CreateAndStart error:%d", ret);

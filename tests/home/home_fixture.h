@@ -52,9 +52,11 @@ protected:
         std::string logs;
         for (const auto& entry : std::filesystem::directory_iterator("/log")) {
             const std::string text = file_text(entry.path());
-            // That of undefined behaviour doesn't give its name.
+            // Of a sanitizer, where that of undefined behaviour doesn't give its name, or of a
+            // thread that all share and that waits (tal_thread_waits).
             const size_t report =
-                std::min(text.find("Sanitizer: "), text.find(": runtime error: "));
+                std::min({text.find("Sanitizer: "), text.find(": runtime error: "),
+                          text.find(" is shared, but waits: ")});
             if (report != text.npos)
                 ADD_FAILURE() << entry.path() << '\n'
                               << text.substr(text.rfind('\n', report) + 1, SHOWN_BYTES);

@@ -103,6 +103,7 @@ int engr_lan_pro_cntl_init() {
     int ret = server().ok() ? engr_lan_discovery_start() : OPRT_COM_ERROR;
     if (ret == 0) {
         PR_DEBUG("RORI Mode, start RORI thread to listen Lan");
+        // Not a shared one: it serves installers alone, and some of what they ask for waits.
         ret = tal_thread_start({.stack_size = 2048, .priority = 3, .name = "lpc_task"}, __lpc_task);
         if (ret != 0) PR_ERR("start thread fails %d", ret);
     }

@@ -161,8 +161,8 @@ int lan_key_exch_nodeA_init(STATE_S& st) {
     const auto loop = [&st] {
         for (;;) node_a_round(st);
     };
-    const int ret =
-        tal_thread_start({.stack_size = 4096, .priority = 4, .name = "lan_key_exch"}, loop);
+    const int ret = tal_thread_start(
+        {.stack_size = 4096, .priority = 4, .name = "lan_key_exch", .is_shared = true}, loop);
     if (ret != OPRT_OK) PR_ERR("CreateAndStart error:%d", ret);
     lock.lock();
     st.has_thread = ret == OPRT_OK;

@@ -224,8 +224,8 @@ int lan_rpc_init() {
     if (!state().wake.ok()) return OPRT_COM_ERROR;
     // Two ends that count alike would use the same numbers; some begin with 1.
     state().base.sequence = uint16_t(1000 + uni_random_range(60'000));
-    const int ret =
-        tal_thread_start({.stack_size = 4096, .priority = 4, .name = "lan_rpc"}, receive_loop);
+    const int ret = tal_thread_start(
+        {.stack_size = 4096, .priority = 4, .name = "lan_rpc", .is_shared = true}, receive_loop);
     if (ret != OPRT_OK) {
         PR_ERR("tal_thread_create_and_start error %d", ret);
         return ret;

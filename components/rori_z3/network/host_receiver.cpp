@@ -236,8 +236,9 @@ int rori_z3_MsgCommInit() {
         PR_ERR("rori_hal_net_bind error.");
         return OPRT_COM_ERROR;
     }
-    const int ret = tal_thread_start({.stack_size = 8192, .priority = 5, .name = "ty_z3_msg"},
-                                     [fd] { rori_z3_msg_recv_task(fd); });
+    const int ret = tal_thread_start(
+        {.stack_size = 8192, .priority = 5, .name = "ty_z3_msg", .is_shared = true},
+        [fd] { rori_z3_msg_recv_task(fd); });
     if (ret == 0) return 0;
     PR_ERR("start thread fails %d", ret);
     (void)tal_net_close(fd);  // the next attempt tells if that has failed

@@ -1,12 +1,14 @@
 #include "runtime/tal_os.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <pthread.h>
 
 #include <future>
 #include <thread>
 
 #include "runtime/plat_clock.h"
+#include "runtime/tal_log.h"
+#include "runtime/workq.h"
 #include "tests/eventually.h"
 
 namespace {
@@ -68,6 +70,24 @@ TEST(Thread, StaysInStateOneUntilDeleted) {
     exited.get_future().wait();
     EXPECT_EQ(tal_thread_get_state(thread), THREAD_STATE_RUNNING);
     EXPECT_EQ(tal_thread_delete(thread), 0);
+}
+
+TEST(Thread, TheLogNamesASharedOneThatWaits) {
+    std::string log;
+    tal_log_create_manage_and_init(LOG_LEVEL_ERR, 1024,
+                                   [&](std::string_view line) { log += line; });
+    const auto sleep_on = [](WORKQ_TYPE_E type) {
+        wait_behind([type](auto done) {
+            tal_workq_schedule(type, [done] {
+                tal_system_sleep(7);
+                done();
+            });
+        });
+    };
+    sleep_on(WORKQ_SYSTEM);
+    EXPECT_EQ(log, "");
+    sleep_on(WORKQ_HIGHPRI);
+    EXPECT_THAT(log, testing::HasSubstr("wq_highpri is shared, but waits: tal_system_sleep 7"));
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 #include "svc_rori_cloud/cloud_api.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <httplib.h>
 
@@ -9,10 +9,12 @@
 
 #include "runtime/uni_codec.h"
 #include "runtime/uni_time.h"
+#include "runtime/workq.h"
 #include "svc_rori_cloud/cloud_cipher.h"
 #include "svc_rori_cloud/https_client.h"
 #include "test_clock.h"
 #include "test_gateway.h"
+#include "tests/eventually.h"
 #include "tools/cloud/cloud_certificate.h"
 
 namespace {
@@ -123,6 +125,21 @@ TEST_F(CloudApi, TellsWhatTheCloudAnswered) {
     ASSERT_EQ(cloud_.answer("rori.device.uuid.pskkey.get", long_text), 0);
     EXPECT_EQ(ask(), -1) << "more than 4 MiB";
     EXPECT_EQ(iot_httpc_common_post("a", "1.0", TEST_UUID, "", "[1]", "", nullptr), -2);
+}
+
+TEST_F(CloudApi, TheLogNamesWhatASharedThreadAsks) {
+    ASSERT_EQ(http_iot_dns_get_cloud_url(), 0);
+    std::string log;
+    tal_log_add_output_term("test", [&](std::string_view line) { log += line; });
+    wait_behind([this](auto done) {
+        tal_workq_schedule(WORKQ_HIGHPRI, [this, done] {
+            EXPECT_EQ(ask(), 0);
+            done();
+        });
+    });
+    tal_log_del_output_term("test");
+    EXPECT_THAT(log, testing::HasSubstr("the thread wq_highpri is shared, but waits: "
+                                        "https rori.device.uuid.pskkey.get\r\n"));
 }
 
 TEST_F(CloudApi, TakesOverOnlyWholeUrlAnswers) {
