@@ -245,7 +245,8 @@ std::optional<ACTION_S> wanted_part(const WALK_S& at, const ACTION_S& action) {
         const bool begins_again = dp.second == begun->second;
         if (begins_again && at.run.called_off) return true;
         // An alarm leaves its "on" to nobody: a siren may have ended by itself.
-        if (begins_again && at.exe.rule->ruleType == RULE_TYPE_ALARM) return false;
+        const bool is_alarm = at.exe.rule->ruleType == RULE_TYPE_ALARM;
+        if (begins_again && is_alarm && dp.second != "false") return false;
         return rule_waits_to_give(at.run, dp.first);
     });
 }

@@ -98,13 +98,13 @@ Taken take_any_value(RULE_EXE_S& exe, size_t index, const cJSON* dp, RULE_REPORT
     const DP_EXP_S& exp = exe.conditions[index].dp_exp;
     COND_STATE_S& state = exe.states[index];
     const auto before = std::exchange(state.known, rule_value_from_json(dp));
+    const bool is_news = state.known != before || cond_is_event(exe.conditions[index]);
     PR_DEBUG("dp:%d triggerd", exp.dpid);
     if (!multi_check_same(exe.rule->action_set, report.first_group)) {
         PR_DEBUG("this action_set don't handle");
         return Taken::no;
     }
-    const bool is_press = !report.is_query && state.known != before;
-    if (!multi_value_set(exe, exp, dp, is_press)) return Taken::no;
+    if (!multi_value_set(exe, exp, dp, is_news)) return Taken::no;
     state.stat = CS_READY;
     return Taken::as_trigger;
 }
@@ -218,14 +218,17 @@ std::vector<COND_MATCH_S> conditions_take_report(RULE_EXE_S& exe, RULE_REPORT_S&
     return matches;
 }
 
-// "smoke" and "open" are states. A press is the only value there is, or one of several clicks.
+// "smoke" and "open" are states. A press is the only value there is, or one of several clicks;
+// "click" may also be how a device is set to work, but that can be commanded.
 bool cond_is_event(const CONDITION_S& cond) {
     const DP_EXP_S& exp = cond.dp_exp;
     if (sf_dp_is_event(exp.cid, exp.dpid)) return true;
     const auto dp = get_dev_dp_cntl(exp.cid, exp.dpid);
+    if (!dp) return false;
+    const auto& names = dp->schema->names;
     const auto is_click = [](const std::string& name) { return name.find("click") != name.npos; };
-    return dp &&
-           (dp->schema->names.size() == 1 || std::ranges::any_of(dp->schema->names, is_click));
+    return names.size() == 1 ||
+           (dp->dp_desc.mode == DP_MODE_RO && std::ranges::any_of(names, is_click));
 }
 
 void conditions_end_events(RULE_EXE_S& exe) {

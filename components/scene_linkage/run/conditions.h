@@ -15,7 +15,6 @@ struct RULE_REPORT_S {
     const std::string& dev_id;
     const std::string& node_id;  // its gateway, when it came through the cluster
     const cJSON* dps;
-    const bool is_query;  // it answers one: it tells how things are, not that anything has happened
     const ACTION_SET_S* first_group = nullptr;  // see multi_check_same
 };
 

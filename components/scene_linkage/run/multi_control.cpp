@@ -83,7 +83,7 @@ bool multi_check_same(const ACTION_SET_S& actions, const ACTION_SET_S*& first) {
     return false;
 }
 
-bool multi_value_set(RULE_EXE_S& exe, const DP_EXP_S& member, const cJSON* dp, bool is_press) {
+bool multi_value_set(RULE_EXE_S& exe, const DP_EXP_S& member, const cJSON* dp, bool is_news) {
     const ACTION_S& first = exe.rule->action_set.front();
     if (!is_member(first)) return true;
     const auto source = source_of(*exe.rule, member);
@@ -91,7 +91,7 @@ bool multi_value_set(RULE_EXE_S& exe, const DP_EXP_S& member, const cJSON* dp, b
     const auto group = reported ? property_of(first) : std::nullopt;
     const auto value = group ? convert(*reported, group->type) : std::nullopt;
     if (!value) return false;
-    if (!is_press || value == exe.group_value) {
+    if (!is_news || value == exe.group_value) {
         PR_DEBUG("multi is same.");
         return false;
     }

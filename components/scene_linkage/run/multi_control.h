@@ -13,9 +13,9 @@
 // remembers the first actions asked about; false for later ones that share a switch.
 bool multi_check_same(const ACTION_SET_S& actions, const ACTION_SET_S*& first);
 
-// Takes what a member has reported. False: no press, an echo, or no value for this group. True
+// Takes what a member has reported. False: no news, an echo, or no value for this group. True
 // also for a rule that is no such group.
-bool multi_value_set(RULE_EXE_S& exe, const DP_EXP_S& member, const cJSON* dp, bool is_press);
+bool multi_value_set(RULE_EXE_S& exe, const DP_EXP_S& member, const cJSON* dp, bool is_news);
 
 // The group's value as a command to this member; null when it can't take it.
 JSON_PTR multi_command(const RULE_EXE_S& exe, const ACTION_S& member);

@@ -67,13 +67,14 @@ struct POSTED_REPORT_S {
     bool is_query;
 };
 
-bool passes(RULE_EXE_S& exe, RULE_REPORT_S& report) {
+bool passes(RULE_EXE_S& exe, RULE_REPORT_S& report, bool is_query) {
     const std::vector<COND_MATCH_S> matches = conditions_take_report(exe, report);
     if (matches.empty()) {
         PR_DEBUG("No conditon mactch.");
         return false;
     }
-    if (!report.is_query) return rule_detect_after(exe, matches);
+    if (!is_query) return rule_detect_after(exe, matches);
+    // An answer tells how things are, not that anything has happened.
     PR_DEBUG("dp is query. no exe");
     for (const COND_MATCH_S& match : matches)
         if (COND_STAT_E& stat = exe.states[match.index].stat; stat == CS_READY) stat = CS_EXECUTED;
@@ -92,10 +93,10 @@ void on_report(const POSTED_REPORT_S& posted) {
     if (rules.empty())
         PR_DEBUG("cid:%s don't find scene linkage.", uni_printable(posted.dev_id).c_str());
 
-    RULE_REPORT_S report = {posted.dev_id, posted.node_id, dps.get(), posted.is_query};
+    RULE_REPORT_S report = {posted.dev_id, posted.node_id, dps.get()};
     std::vector<RULE_EXE_S*> passed;
     for (const RULE_EXE_PTR& exe : rules | std::views::reverse) {
-        if (passes(*exe, report)) passed.push_back(exe.get());
+        if (passes(*exe, report, posted.is_query)) passed.push_back(exe.get());
         conditions_end_events(*exe);
     }
     for (RULE_EXE_S* exe : passed) rule_run(*exe);

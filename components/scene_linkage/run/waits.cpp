@@ -51,7 +51,9 @@ bool will_give(const WAIT_S& wait, const DP_TARGET_S& dp) {
     const auto first = begun.find(dp);
     if (first == begun.end() && (run.called_off || is_alarm(run))) return false;
     const std::span<const ACTION_S> actions = run.exe->rule->action_set;
-    if (is_alarm(run) && last_value(actions.first(wait.place), dp) != first->second) return false;
+    const bool is_pause = is_alarm(run) && first->second != "false" &&
+                          last_value(actions.first(wait.place), dp) == "false";
+    if (is_pause) return false;
     return std::ranges::any_of(actions.subspan(wait.place), [&](const ACTION_S& action) {
         const COMMANDS_S commands = commands_of(action);
         const auto next = commands.dps.find(dp);

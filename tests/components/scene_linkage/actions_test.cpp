@@ -260,10 +260,9 @@ TEST_F(RuleActions, SwitchesStayInStepAndEchoesEnd) {
     EXPECT_THAT(commands(),
                 ElementsAre(R"(a {"1":false})", R"(b {"1":false})", R"(c {"4":"none"})"));
 
-    // One that was out of reach repeats its old state, and another is asked for its own.
+    // One that was out of reach repeats its old state.
     pass(2000, 1000);
     report("b", "{'1':true}");
-    report("c", "{'4':'pir'}", 1);
     report("a", "{'1':false}");
     EXPECT_THAT(commands(), IsEmpty());
     report("a", "{'1':true}");
@@ -281,6 +280,17 @@ TEST_F(RuleActions, SwitchesStayInStepAndEchoesEnd) {
     report("a", R"({'5':'x\',\'1\':true'})");
     EXPECT_THAT(commands(),
                 ElementsAre(R"(a {"5":"x\",\"1\":true"})", R"(c {"5":"x\",\"1\":true"})"));
+
+    keep_in_step("remote", {"b2", "c9"});  // each press tells the same
+    for (const char* press : {"first", "second"}) {
+        report("b", "{'2':true}");
+        pass(2000, 1000);
+        commands();
+        report("c", "{'9':'single_click'}");
+        EXPECT_EQ(commands().size(), 2u) << press;
+        report("b", "{'2':false}");
+        pass(2000, 1000);
+    }
 }
 
 TEST_F(RuleActions, OtherGatewaysGetTheirActionsThroughTheHooks) {

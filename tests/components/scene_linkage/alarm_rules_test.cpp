@@ -91,6 +91,12 @@ TEST_F(AlarmRules, TheLastAlarmSilencesTheSirenThatAllShare) {
     pass(15'000, 1000);
     EXPECT_THAT(commands(), ElementsAre(DARK));
 
+    EXPECT_THAT(smoke({SMOKE}, {LIGHT_OFF, wait(1), LIGHT_ON, wait(60), LIGHT_OFF}),
+                ElementsAre(DARK, LIT));
+    EXPECT_THAT(open_door(25'000), ElementsAre(LIT)) << "it only begins with an off";
+    pass(60'000, 1000);
+    EXPECT_THAT(commands(), ElementsAre(DARK));
+
     // Nobody leaves it to a run that may end no siren: one with time to disarm, or one that is
     // called off in a pause.
     EXPECT_THAT(smoke({SMOKE, ARMED}, {wait(50), LIGHT_ON, wait(60), LIGHT_OFF}), IsEmpty());
