@@ -21,10 +21,6 @@ namespace {
 
 // --- sending
 
-// The radio drops the random value before the next is due: a lock that got two, or one behind the
-// end of the exchange, would have a key that nobody else knows.
-constexpr uint16_t RANDOM_KEEP_MS = CommandQueue::REPEAT_MS - 500;
-
 std::optional<LOCK_KEY> key_of(ENCRYPT_CNTL_S& st, std::string_view dev_id, LOCK_STATE_E state) {
     const ENCRYPT_DEV_S* dev = st.find(dev_id);
     if (!dev) return std::nullopt;
@@ -43,9 +39,8 @@ int encrypt_send_cmd(ENCRYPT_CNTL_S& st, std::unique_lock<std::mutex>& lock,
     lock.unlock();
 
     PR_DEBUG("seq:%d type:%d stat:%d", node.seq(), cmd.dpid, node.state);
-    const uint16_t keep_ms = node.state == LOCK_STATE_RANDOM ? RANDOM_KEEP_MS : node.keep_ms;
     const int ret = rori_z3_DevDataDown_Send(cmd.dev_id, frame.payload, frame.cluster, frame.cmd_id,
-                                             frame.cmd_type, keep_ms);
+                                             frame.cmd_type, node.keep_ms);
     if (ret != 0) PR_ERR("encrypt_send_cmd err:%d", ret);
     return ret;
 }

@@ -7,8 +7,8 @@ namespace {
 constexpr int64_t SPACING_MS = 3000;
 constexpr int64_t ACK_RETRY_MS = 3000;
 constexpr uint8_t ACK_TRIES = 3;
-constexpr int64_t URGENT_KEEP_MS = CommandQueue::REPEAT_MS - 500;
-constexpr int64_t URGENT_LEAST_MS = 1000;  // less time would reach no sleeper
+constexpr int64_t KEEP_MS = CommandQueue::REPEAT_MS - 500;  // gone before the next is due
+constexpr int64_t URGENT_LEAST_MS = 1000;                   // less time would reach no sleeper
 
 bool replaces(const LOCK_CMD_S& newer, const LOCK_CMD_S& older) {
     if (newer.dev_id != older.dev_id) return false;
@@ -190,7 +190,10 @@ LOCK_CMD_NODE_S CommandQueue::count_send(LOCK_CMD_NODE_S& node, int64_t now_ms) 
     ++node.send_cnt;
     node.due_ms = now_ms + repeat_ms_;
     if (node.desc.ack_type == ACK_HAND_BACK)
-        node.keep_ms = uint16_t(std::min(URGENT_KEEP_MS, urgent_left_ms(node, now_ms)));
+        node.keep_ms = uint16_t(std::min(KEEP_MS, urgent_left_ms(node, now_ms)));
+    // A lock that got two, or one behind the end of the exchange, would have a key that nobody
+    // else knows.
+    if (node.state == LOCK_STATE_RANDOM) node.keep_ms = uint16_t(KEEP_MS);
     sent_ms_[node.desc.dev_id] = now_ms;
     return node;
 }
