@@ -199,8 +199,12 @@ void cloud_mqtt_start(CLOUD_STATE_S& st) {
         // Whoever lets the broker freeze for long still hears all that comes when it goes on: it
         // acknowledges that, so nobody sends it again.
         constexpr int KEEP_ALIVE_S = 3600;
-        out = {st.host + ':' + std::to_string(st.mqtt_port), "cloud", "cloud", st.password,
-               st.dir + "/broker-cert.pem", KEEP_ALIVE_S};
+        out = {st.host + ':' + std::to_string(st.mqtt_port),
+               "cloud",
+               "cloud",
+               st.password,
+               st.dir + "/broker-cert.pem",
+               KEEP_ALIVE_S};
         return true;
     };
     const auto state = [&st](MQTT_STATE_E to, int) {

@@ -190,8 +190,7 @@ int StandInCloud::recover(std::string_view gateway, const CLOUD_TELL_CB& tell) {
     forget_session(talk.gw);
     JSON_PTR report;
     // A gateway that is busy, be it with the end of a backup, refuses and forgets.
-    for (const auto until = Clock::now() + std::chrono::milliseconds(STEP_MS);
-         Clock::now() < until;
+    for (const auto until = Clock::now() + std::chrono::milliseconds(STEP_MS); Clock::now() < until;
          std::this_thread::sleep_for(std::chrono::milliseconds(ASK_AGAIN_MS))) {
         if (!talk.send(COMMAND, "gateway_self_recovery",
                        R"("id":)" + std::to_string(new_number(*st_)) + ',' + source))

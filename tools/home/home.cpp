@@ -246,13 +246,12 @@ bool Home::replace_gateway(const CLOUD_TELL_CB& tell) {
 }
 
 bool Home::radio_on() {
-    const RADIO_OPTIONS_S options = {.port = RADIO_PORT,
-                                     .join_gap_ms = RADIO_ROOM_JOIN_GAP_MS,
-                                     .tell = home_log("radio"),
-                                     .lock_salt = lock_salt_in(GATEWAY_CONFIG),
-                                     .called = [this](std::string_view name) {
-                                         return cloud_find_device(cloud.home(), name);
-                                     }};
+    const RADIO_OPTIONS_S options = {
+        .port = RADIO_PORT,
+        .join_gap_ms = RADIO_ROOM_JOIN_GAP_MS,
+        .tell = home_log("radio"),
+        .lock_salt = lock_salt_in(GATEWAY_CONFIG),
+        .called = [this](std::string_view name) { return cloud_find_device(cloud.home(), name); }};
     return radio.start(RADIO_DIR, options) == 0;
 }
 

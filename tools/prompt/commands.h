@@ -40,8 +40,8 @@ auto command_on(Peer& peer, void (*run)(Peer&, const WORDS&, std::ostream&)) {
 constexpr int COMMAND_FAILED = 1;   // exit status: it was tried
 constexpr int COMMAND_MISTAKE = 2;  // it was typed wrongly, and nothing was done
 
-// Carries out one command, or `help`, which leads to topics, rows and examples, and returns its exit status. A
-// failure is one line in `err`.
+// Carries out one command, or `help`, which leads to topics, rows and examples, and returns its
+// exit status. A failure is one line in `err`.
 int command_run(const TOPICS& topics, const WORDS& words, std::ostream& out, std::ostream& err);
 // The same for a typed line. Blanks part its words, except within quotes, which
 // are taken off, and within a JSON object or array, which stays as it is.

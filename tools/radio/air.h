@@ -42,7 +42,7 @@ struct RADIO_AIR_S {
     std::deque<RADIO_NODE_S> nodes;
 
     bool up = false;
-    int downs = 0;  // so often the network has gone down
+    int downs = 0;           // so often the network has gone down
     int64_t keep_times = 1;  // so many times as long as it is told to, frames wait for sleepers
     int64_t open_until_ms = INT64_MIN;
     std::vector<RADIO_TRANSIENT_KEY_S> keys;

@@ -37,7 +37,7 @@ using CONTENTS = std::span<const CONTENT_S>;
 
 extern const CONTENTS CONTENTS_DEVICE_TABLE;
 extern const CONTENTS CONTENTS_ZONES;
-extern const CONTENTS CONTENTS_NETWORK;  // only for a take-over
+extern const CONTENTS CONTENTS_NETWORK;      // only for a take-over
 extern const CONTENTS CONTENTS_GP_SWITCHES;  // installed with the network
 extern const CONTENTS CONTENTS_MARKERS;
 extern const CONTENTS CONTENTS_RECORDS;

@@ -29,7 +29,7 @@ struct ENCRYPT_DEV_S {
     LOCK_KEY base_key{};
     LOCK_RANDOM random_a{};
     std::optional<LOCK_KEY> session_key = {};
-    bool unsaved = false;  // the session key has yet to reach the disk
+    bool unsaved = false;          // the session key has yet to reach the disk
     LOCK_KEY dynamic_key{};        // the last that was sent in this run
     bool has_dynamic_key = false;  // and the lock has answered it
     std::optional<LOCK_AUTH_S> authkey_obj = {};
