@@ -178,7 +178,10 @@ TEST_F(AlarmRules, ASirenThatWasOutOfReachIsToldAgainInEachAlarm) {
         arm("1");
         EXPECT_THAT(open_door(), ElementsAre(LIT));
         ASSERT_EQ(send_gw_dev_cmd(DP_CMD_AUTOMATION, JSON_PTR(cJSON_Parse(siren_on.c_str()))), 0);
-        pass(60'000, 1000);  // until nobody repeats it any more
+        for (int s = 0; s < 60; ++s) {  // until nobody repeats it any more
+            pass(1000);
+            EXPECT_EQ(sf_subdev_cmd_flush(), 0);
+        }
         report("a", "{'1':true}");
         EXPECT_THAT(commands(), ElementsAre(LIT));
         report("a", "{'1':false}");
