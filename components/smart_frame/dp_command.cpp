@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <future>
+#include <map>
 #include <mutex>
 #include <vector>
 
@@ -35,6 +37,7 @@ struct STATE_S {
     std::mutex mtx;  // guards everything below
     std::array<SF_TRANS_TYPE_CB, DTT_SCT_NUM> trans_types;
     std::vector<SF_SPECIAL_DP_CB> special_hooks;
+    std::map<std::string, const cJSON*> newest;  // settings that wait, by `setting_key`
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -306,6 +309,47 @@ int handle_recv_dp(COMMAND_S& cmd) {
     return 0;
 }
 
+// --- settings: of those that wait for the radio only the newest goes out
+
+// Other texts may be the keys of a remote control.
+bool is_setting(const DP_CNTL_S* dp, const cJSON* value) {
+    constexpr size_t COLOUR_LEN = 12;
+    if (!dp || dp->dp_desc.type != T_OBJ || dp->dp_desc.mode != DP_MODE_RW) return false;
+    if (dp->dp_desc.prop_tp == PROP_VALUE) return cJSON_IsNumber(value);
+    return dp->dp_desc.prop_tp == PROP_STR && cJSON_IsString(value) &&
+           std::strlen(value->valuestring) == COLOUR_LEN;
+}
+
+// What somebody sets: device, group and data points. Empty: the command goes out each time.
+std::string setting_key(DP_CMD_TYPE_E from, const cJSON* root) {
+    const bool is_by_person = from == DP_CMD_LAN || from == DP_CMD_MQ;
+    const std::string cid = cid_of(root);
+    const auto dev = is_by_person && !cid.empty() ? get_dev_cntl(cid) : nullptr;
+    const cJSON* dps = json_find_object(root, "dps");
+    if (!dev || !dps || json_int(root, "ctype") == DTT_SCT_SCENE) return {};
+    std::string key = cid + ' ' + json_string(root, "mbid");
+    const cJSON* item = nullptr;
+    cJSON_ArrayForEach(item, dps) {
+        const uint8_t dpid = dp_id_parse(item->string);
+        if (!is_setting(dev->find(dpid), item)) return {};
+        key += ' ' + std::to_string(dpid);
+    }
+    return key;
+}
+
+// Called before the command is queued, and when its turn has come: whether it still is the newest.
+void note_newest(const std::string& key, const cJSON* root) {
+    const std::lock_guard lock(state().mtx);
+    state().newest[key] = root;
+}
+bool take_newest(const std::string& key, const cJSON* root) {
+    const std::lock_guard lock(state().mtx);
+    const auto newest = state().newest.find(key);
+    if (newest == state().newest.end() || newest->second != root) return false;
+    state().newest.erase(newest);
+    return true;
+}
+
 // --- the worker
 
 // All members of a group hear the command; the phones see by this echo that it
@@ -327,7 +371,6 @@ void log_timer_task(DP_CMD_TYPE_E from, const cJSON* root, int result) {
 
 void sf_gw_dev_cmd_proc(DP_CMD_TYPE_E from, cJSON* root) {
     PR_DEBUG("Rev Cmd %d", from);
-    if (dp_copy_is_second(from, root)) return;
     COMMAND_S cmd = {
         .from = from, .root = root, .cid = cid_of(root), .trans_type = trans_type_of(root)};
     int ret = 0;
@@ -379,8 +422,16 @@ int send_gw_dev_cmd(DP_CMD_TYPE_E cmd_from, JSON_PTR cmd) {
         PR_ERR("data null");
         return OPRT_INVALID_PARM;
     }
+    if (dp_copy_is_second(cmd_from, cmd.get())) return 0;
+    const std::string key = setting_key(cmd_from, cmd.get());
+    if (!key.empty()) note_newest(key, cmd.get());
     const std::shared_ptr<cJSON> root(std::move(cmd));
-    const auto run = [cmd_from, root] { sf_gw_dev_cmd_proc(cmd_from, root.get()); };
+    const auto run = [=] {
+        if (key.empty() || take_newest(key, root.get()))
+            sf_gw_dev_cmd_proc(cmd_from, root.get());
+        else
+            PR_DEBUG("Cmd %d has a newer one behind it, dropped", cmd_from);
+    };
     return cid_of(root.get()).empty() ? tal_workq_schedule(WORKQ_HIGHPRI, run)
                                       : sf_subdev_cmd_schedule(run);
 }

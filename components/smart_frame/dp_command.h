@@ -10,7 +10,9 @@
 // A worker takes the commands in the order of their arrival and hands them to the
 // callbacks of the gateway control record: "wq_highpri" those to the gateway
 // itself, "wq_subdev_cmd" those to sub-devices. The second may sleep in a
-// callback, since a radio takes one frame in 100 ms, and holds up nothing else.
+// callback, since a radio takes one frame in 100 ms, and holds up nothing else. Whoever
+// drags a slider sends more than that: of a phone's or the cloud's commands that only set
+// numbers or colours, one is dropped when its turn comes and there is a newer one.
 // Commands to sub-devices are repeated until the device reports the value, see
 // dp_reliable.h.
 //

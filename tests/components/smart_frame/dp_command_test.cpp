@@ -562,6 +562,33 @@ TEST_F(DpReliable, ForgetsCommandsOfADeviceThatGoesOffline) {
     EXPECT_EQ(repeated(*lamp_), "2");
 }
 
+// Whoever drags a slider waits for its end.
+TEST_F(DpCommand, OfSettingsThatWaitForTheRadioOnlyTheNewestGoesOut) {
+    std::promise<void> radio;
+    sf_subdev_cmd_schedule([&] { radio.get_future().wait(); });
+    const auto send = [](const std::string& members, DP_CMD_TYPE_E road = DP_CMD_LAN) {
+        const std::string text = R"({"cid":")" + std::string(LAMP) + R"(","dps":{)" + members;
+        EXPECT_EQ(send_gw_dev_cmd(road, JSON_PTR(cJSON_Parse((text + '}').c_str()))), 0);
+    };
+    send(R"("3":"00b403e803e8"})");
+    send(R"("2":1})");
+    send(R"("2":2},"ctype":2,"mbid":"9")");
+    for (int i = 0; i < 2; ++i) {
+        send(R"("1":true})");
+        send(R"("3":"louder"})");
+        send(R"("2":3,"4":"low"})");
+        send(R"("2":4})", DP_CMD_AUTOMATION);
+        send(R"("2":5},"ctype":3)");
+    }
+    send(R"("2":6})");
+    send(R"("3":"00b503e803e8"})");
+    for (const DP_CMD_TYPE_E road : {DP_CMD_LAN, DP_CMD_MQ}) send(R"("2":7},"t":1)", road);
+    radio.set_value();
+    world_settle();
+    EXPECT_EQ(delivered(),
+              "2=2 1=1 3=louder 2=3 4=0 2=4 2=5 1=1 3=louder 2=3 4=0 2=4 2=5 3=00b503e803e8 2=7");
+}
+
 TEST_F(DpCommand, ABusyRadioHoldsUpNoCommandToTheGateway) {
     std::promise<void> radio;
     sf_subdev_cmd_schedule([&] { radio.get_future().wait(); });
