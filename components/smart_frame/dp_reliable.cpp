@@ -130,20 +130,20 @@ bool is_missed(const DP_CNTL_S& dp) {
 }
 
 // The late "off": a heater that was out of reach would stay on for good. But after a day nobody
-// expects that, and one that has been without power since may hang elsewhere: a plug that has just
-// announced itself may yet say so. One that won't go off, though it hears us, is told ever less
-// often.
+// expects that, and one that has been without power since may hang elsewhere. One that won't go
+// off, though it hears us, is told ever less often.
 bool is_off_due(const DEV_CNTL_S& dev, const DP_CNTL_S& dp, int64_t now_ms) {
     const int64_t age_ms = now_ms - dp.set_ms;
     const bool is_wanted = age_ms <= LATE_MS && dev.powered_ms - dp.set_ms <= STARTING_MS;
     const bool is_time = now_ms - dp.send_ms >= std::max(SLOW_MS, age_ms / 4);
-    const bool has_spoken =
-        dev.appliance == APPLIANCE_E::siren || now_ms - dev.announced_ms >= SAYS_POWERED_MS;
-    return dp.state == missed && wants(dp, false) && is_wanted && is_time && has_spoken;
+    return dp.state == missed && wants(dp, false) && is_wanted && is_time;
 }
 
+// A plug that has just announced itself may yet say that it was without power.
 void make_off_good(DEV_CNTL_S& dev, DP_CNTL_S& dp, int64_t now_ms) {
-    if (is_off_due(dev, dp, now_ms))
+    const bool has_spoken =
+        dev.appliance == APPLIANCE_E::siren || now_ms - dev.announced_ms >= SAYS_POWERED_MS;
+    if (has_spoken && is_off_due(dev, dp, now_ms))
         repeat_from(dev, dp, now_ms - SLOW_MS);  // so it goes out at the next check
 }
 

@@ -421,6 +421,15 @@ TEST_F(DpReliable, AnApplianceGetsNoOffLateThatIsOutdated) {
         {"back in reach", plug, [] { clock_pass(5000), dp_reliable_restarted(LAMP); }, true},
         {"a day later", plug, [] { clock_pass(86'400'000); }, false},
         {"by hand", plug, [&] { report(false), report(true); }, false},
+        {"on again as it returns", plug,
+         [&] {
+             clock_pass(10'000);
+             dp_reliable_restarted(LAMP);
+             dp_reliable_heard(LAMP);
+             if (!world().queries.empty()) report(false);  // it was switched off by hand
+             report(true);
+         },
+         false},
         {"a newer command", plug, [&] { command(R"("dps":{"1":true})"), report(true); }, false},
         {"perhaps all on", plug, [&] { command(R"("dps":{"4":"high"})"); }, false},
         {"its group is on", plug, [&] { group_says(R"({"1":true})"); }, false},
