@@ -204,6 +204,23 @@ bool ask_any(const cJSON* cmd, const QUESTION& question) {
     return false;
 }
 
+// A blind's "open", "close" and "stop" and the percentage next to them move one motor. The other
+// DPs beside them, such as its direction, don't.
+DP_SET motors_of(const DEV_CNTL_S& dev, const DP_SET& dpids) {
+    DP_SET others;
+    for (const DP_CNTL_S& way : dev.dps) {
+        if (!std::ranges::count(way.schema->names, "stop")) continue;
+        const uint8_t id = way.dp_desc.id;
+        for (const DP_CNTL_S& to : dev.dps) {
+            const uint8_t next = to.dp_desc.id;
+            if (to.dp_desc.prop_tp != PROP_VALUE || std::abs(next - id) != 1) continue;
+            if (dpids[id]) others.set(next);
+            if (dpids[next]) others.set(id);
+        }
+    }
+    return others;
+}
+
 void tick() {
     if (sf_subdev_cmd_schedule(dp_reliable_check) != 0)
         (void)sys_start_timer(state().timer, TICK_MS, TIMER_ONCE);  // the queue is full
@@ -244,8 +261,9 @@ void dp_reliable_supersede(DEV_CNTL_S& dev, const DP_SET& dpids) {
     const bool may_concern_all = std::ranges::any_of(dev.dps, [&](const DP_CNTL_S& dp) {
         return dpids[dp.dp_desc.id] && dp.dp_desc.type == T_OBJ && dp.pv_stat == PV_NONE;
     });
+    const DP_SET newer = dpids | motors_of(dev, dpids);
     for (DP_CNTL_S& dp : dev.dps)
-        if (dpids[dp.dp_desc.id] || (is_repeated(dp) ? dp.pv_stat == PV_NONE : may_concern_all))
+        if (newer[dp.dp_desc.id] || (is_repeated(dp) ? dp.pv_stat == PV_NONE : may_concern_all))
             end(dp);
 }
 

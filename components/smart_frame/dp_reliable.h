@@ -6,8 +6,8 @@
 // those first two times. If that was in vain the device is asked, since some obey and
 // tell nothing. What has become of a command stands in LAST_CMD_E.
 //
-// A newer command replaces the older one, and ends the repetitions of all DPs
-// without a value, since it may undo what they do. A device that goes offline is
+// A newer command replaces the older one, also a blind's "open" its percentage, and ends the
+// repetitions of all DPs without a value, since it may undo what they do. A device that goes offline is
 // left alone, and so is one that has done the command and was switched by hand
 // since.
 //

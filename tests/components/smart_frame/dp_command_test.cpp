@@ -28,7 +28,10 @@ constexpr char SCHEMA[] = R"([
     {"id":6,"mode":"rw","property":{"type":"array","maxSize":3,
         "elementTypeSpec":{"type":"value","min":0,"max":50}}},
     {"id":7,"mode":"rw","type":"raw"},
-    {"id":8,"mode":"ro","property":{"type":"bool"}}])";
+    {"id":8,"mode":"ro","property":{"type":"bool"}},
+    {"id":9,"mode":"rw","property":{"type":"enum","range":["open","stop","close"]}},
+    {"id":10,"mode":"rw","property":{"type":"value","min":0,"max":100}},
+    {"id":11,"mode":"rw","property":{"type":"value","min":0,"max":100}}])";
 
 std::string show(const OBJ_DP_S& dp) {
     const std::string id = std::to_string(dp.dpid) + "=";
@@ -531,6 +534,17 @@ TEST_F(DpReliable, LetsANewerCommandWin) {
     report(true);
     command(R"("ctype":2,"mbid":"12","dps":{"1":false})");
     EXPECT_FALSE(is_current(R"({"1":true})")) << "it is about to go off";
+}
+
+TEST_F(DpReliable, ABlindsPercentageAndItsOpenAreOneWish) {
+    const OBJ_DP_S known[] = {dp_make(9, PROP_ENUM, 0), dp_make(10, PROP_VALUE, 0),
+                              dp_make(11, PROP_VALUE, 0)};
+    dev_report_dp_json_async(LAMP, known);
+    command(R"("dps":{"10":80,"11":5})");
+    command(R"("dps":{"9":"stop"})");
+    EXPECT_EQ(repeated(*lamp_), "911");
+    command(R"("dps":{"10":80})");
+    EXPECT_EQ(repeated(*lamp_), "1011");
 }
 
 TEST_F(DpReliable, KnowsWhatWasMissedUntilSomebodySwitchesIt) {
