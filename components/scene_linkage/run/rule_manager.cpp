@@ -67,17 +67,28 @@ struct POSTED_REPORT_S {
     bool is_query;
 };
 
+// An answer tells how things are, not that anything has happened. But it may be the first word of
+// smoke that began while the gateway was off.
+void leave_alarms(RULE_EXE_S& exe, std::vector<COND_MATCH_S>& matches) {
+    std::erase_if(matches, [&exe](const COND_MATCH_S& match) {
+        const CONDITION_S& cond = exe.conditions[match.index];
+        COND_STAT_E& stat = exe.states[match.index].stat;
+        if (stat != CS_READY) return true;
+        if (cond.dp_exp.operand == RULE_VALUE("alarm") && !cond_is_event(cond)) return false;
+        stat = CS_EXECUTED;
+        return true;
+    });
+}
+
 bool passes(RULE_EXE_S& exe, RULE_REPORT_S& report, bool is_query) {
-    const std::vector<COND_MATCH_S> matches = conditions_take_report(exe, report);
+    std::vector<COND_MATCH_S> matches = conditions_take_report(exe, report);
     if (matches.empty()) {
         PR_DEBUG("No conditon mactch.");
         return false;
     }
-    if (!is_query) return rule_detect_after(exe, matches);
-    // An answer tells how things are, not that anything has happened.
+    if (is_query) leave_alarms(exe, matches);
+    if (!matches.empty()) return rule_detect_after(exe, matches);
     PR_DEBUG("dp is query. no exe");
-    for (const COND_MATCH_S& match : matches)
-        if (COND_STAT_E& stat = exe.states[match.index].stat; stat == CS_READY) stat = CS_EXECUTED;
     return false;
 }
 

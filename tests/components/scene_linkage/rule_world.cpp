@@ -42,7 +42,7 @@ constexpr char SCHEMA[] =
     "[{'id':1,'mode':'rw','property':{'type':'bool'}},"
     "{'id':2,'mode':'rw','property':{'type':'bool'}},"
     "{'id':3,'mode':'rw','property':{'type':'value','min':-1000,'max':1000,'scale':0}},"
-    "{'id':4,'mode':'rw','property':{'type':'enum','range':['none','pir','far']}},"
+    "{'id':4,'mode':'rw','property':{'type':'enum','range':['none','pir','far','alarm']}},"
     "{'id':5,'mode':'rw','property':{'type':'string','maxlen':99}},"
     "{'id':6,'mode':'rw','property':{'type':'bitmap','maxlen':8}},"
     "{'id':7,'mode':'ro','property':{'type':'bool'}},"

@@ -22,7 +22,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 // The gateway "gw1" and the devices "a", "b" and "c" all have these DPs:
-//   1, 2 bool   3 value, -1000 to 1000   4 enum none|pir|far   5 string   6 bitmap
+//   1, 2 bool   3 value, -1000 to 1000   4 enum none|pir|far|alarm   5 string   6 bitmap
 //   7 bool that nobody can command
 //   8, 9 the buttons sos and single_click|hold   10 enum click|hold
 // "gw2" is a member of the cluster, "gw3" one without status conditions, "gw4" a former one.
