@@ -182,6 +182,17 @@ void take_over(RULE_EXE_S& exe, size_t index, const COND_STATE_S& former) {
     if (former.duration) start_duration(exe, index, former.duration_end_ms - plat_now_ms());
 }
 
+// "Nobody for an hour" has become "for 30 minutes", and a quiet sensor doesn't say so again.
+// Without a while it would mean that somebody is there.
+bool only_while_is_new(const CONDITION_S& cond, const RULE_EXE_S& former) {
+    for (size_t i = 0; i < former.conditions.size(); ++i) {
+        CONDITION_S before = former.conditions[i];
+        before.duration_s = cond.duration_s;
+        if (before == cond && former.states[i].duration) return cond.duration_s > 0;
+    }
+    return false;
+}
+
 }  // namespace
 
 void conditions_begin(RULE_EXE_S& exe, const RULE_EXE_S* former) {
@@ -191,6 +202,8 @@ void conditions_begin(RULE_EXE_S& exe, const RULE_EXE_S* former) {
         const auto same = std::ranges::find(before, cond);
         if (same != before.end())
             take_over(exe, i, former->states[same - before.begin()]);
+        else if (former && only_while_is_new(cond, *former))
+            __start_tm_duration_proc(exe, i);
         else if (cond.trig_tp <= TRIG_TP_DP_REPORT && cond.strategy != STRATEGY_REPEAT)
             exe.states[i].known = dp_exp_local_value_get(cond.dp_exp.cid, cond.dp_exp.dpid);
     }

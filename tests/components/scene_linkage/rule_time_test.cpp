@@ -127,6 +127,11 @@ std::string open_for_10_s(const std::string& name = "") {
                 {LIGHT_ON}, "'name':'" + name + "'");
 }
 
+std::string nobody_for(const std::string& minutes) {
+    const std::string more = "'entityType':7,'extraInfo':{'delayTime':'" + minutes + "'}";
+    return rule("r", {when("a", "'$dp4','==','none'", more)}, {LIGHT_ON});
+}
+
 TEST_F(RuleTime, ADurationCountsFromTheFirstReportUntilAContraryOne) {
     put(open_for_10_s());
     report("a", "{'1':true}");
@@ -144,8 +149,7 @@ TEST_F(RuleTime, ADurationCountsFromTheFirstReportUntilAContraryOne) {
     pass(20'000, 1000);
     EXPECT_THAT(commands(), IsEmpty());
 
-    put(rule("r", {when("a", "'$dp4','==','none'", "'entityType':7,'extraInfo':{'delayTime':'5'}")},
-             {LIGHT_ON}));
+    put(nobody_for("5"));
     report("a", "{'4':'none'}");
     pass(200'000, 100'000);
     report("a", "{'4':'pir'}");
@@ -154,6 +158,20 @@ TEST_F(RuleTime, ADurationCountsFromTheFirstReportUntilAContraryOne) {
     EXPECT_THAT(commands(), IsEmpty());
     pass(1000, 1000);
     EXPECT_THAT(commands(), ElementsAre(LIT));
+}
+
+TEST_F(RuleTime, ADurationThatIsChangedBeginsAnew) {
+    for (const char* minutes : {"2", "0"}) {  // 0: somebody is there
+        put(nobody_for("5"));
+        report("a", "{'4':'pir'}");
+        report("a", "{'4':'none'}");
+        pass(200'000, 100'000);
+        put(nobody_for(minutes));
+        pass(119'000, 119'000);
+        EXPECT_THAT(commands(), IsEmpty());
+        pass(1000);
+        EXPECT_EQ(commands().size(), size_t(*minutes == '2'));
+    }
 }
 
 TEST_F(RuleTime, AContraryReportStopsAnExpiryThatWaitsBehindIt) {
