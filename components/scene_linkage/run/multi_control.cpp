@@ -34,6 +34,14 @@ std::optional<DP_PROPERTY_S> source_of(const SCENE_LINKAGE_S& rule, const DP_EXP
     return std::nullopt;
 }
 
+// The group's value is of the type of its first member, of those that are still there.
+std::optional<DP_PROPERTY_S> group_property(const ACTION_SET_S& members) {
+    for (const ACTION_S& member : members)
+        if (const auto property = is_member(member) ? property_of(member) : std::nullopt)
+            return property;
+    return std::nullopt;
+}
+
 // Members may call their states by different names, so an enum counts by its place.
 std::optional<RULE_VALUE> read_reported(const DP_PROPERTY_S& source, const cJSON* dp) {
     if (source.type != PROP_ENUM) return rule_value_from_json(dp);
@@ -84,11 +92,11 @@ bool multi_check_same(const ACTION_SET_S& actions, const ACTION_SET_S*& first) {
 }
 
 bool multi_value_set(RULE_EXE_S& exe, const DP_EXP_S& member, const cJSON* dp, bool is_news) {
-    const ACTION_S& first = exe.rule->action_set.front();
-    if (!is_member(first)) return true;
+    const ACTION_SET_S& actions = exe.rule->action_set;
+    if (!is_member(actions.front())) return true;
     const auto source = source_of(*exe.rule, member);
     const auto reported = source ? read_reported(*source, dp) : std::nullopt;
-    const auto group = reported ? property_of(first) : std::nullopt;
+    const auto group = reported ? group_property(actions) : std::nullopt;
     const auto value = group ? convert(*reported, group->type) : std::nullopt;
     if (!value) return false;
     if (!is_news || value == exe.group_value) {

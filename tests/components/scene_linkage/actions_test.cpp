@@ -281,6 +281,10 @@ TEST_F(RuleActions, SwitchesStayInStepAndEchoesEnd) {
     EXPECT_THAT(commands(),
                 ElementsAre(R"(a {"5":"x\",\"1\":true"})", R"(c {"5":"x\",\"1\":true"})"));
 
+    keep_in_step("removed", {"x6", "b6", "c6"});
+    report("b", "{'6':5}");
+    EXPECT_THAT(commands(), ElementsAre(R"(b {"6":5})", R"(c {"6":5})"));
+
     keep_in_step("remote", {"b2", "c9"});  // each press tells the same
     for (const char* press : {"first", "second"}) {
         report("b", "{'2':true}");
