@@ -19,7 +19,8 @@
 
 enum MT_SUB_TYPE_E : uint8_t { MT_COMMAND = 1, MT_ATTRIBUTE = 2, MT_EVENT = 3 };
 
-// "Act" has more values, which only travel with the frame.
+// A rule's "Act" is 1 or 2 for a command, 3 to 6 for an attribute, 6 or 7 for an event; with any
+// other the file is refused. Those without a name here only travel with the frame.
 constexpr uint32_t MT_ACT_INVOKE = 1, MT_ACT_READ = 3, MT_ACT_WRITE = 4;
 
 // As "SID" of a command: down, the value is the command; up, all without a rule of their own.

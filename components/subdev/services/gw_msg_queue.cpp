@@ -10,7 +10,7 @@ std::atomic<GW_THRD_POOL_HDL> delay_queue = nullptr;
 
 }  // namespace
 
-// Not one of the pool's two: every Zigbee report passes here, and some wait for the cloud.
+// Not one of the pool's two: every Zigbee report passes here, and who sends sleeps.
 int normal_queue_init() {
     static const int ret = [] {
         GW_THRD_POOL_HDL thread = nullptr;

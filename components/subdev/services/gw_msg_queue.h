@@ -1,7 +1,7 @@
 // Queues that take work off the threads that receive from a radio.
 //
-// "delay_queue" is a thread of its own: its messages run in the order of posting,
-// and their callbacks may wait. Call from any thread.
+// "delay_queue" is a thread of its own: its messages run in the order of posting, and
+// their callbacks may wait for what they send, but for nothing else. Call from any thread.
 #pragma once
 
 #include <any>
