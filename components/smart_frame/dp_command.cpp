@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
+#include <deque>
 #include <future>
-#include <map>
 #include <mutex>
 #include <vector>
 
 #include "gw_cntl/gw_cntl.h"
+#include "runtime/hex_text.h"
 #include "runtime/json_find.h"
 #include "runtime/json_shown.h"
 #include "runtime/plat_clock.h"
@@ -33,11 +33,17 @@ constexpr size_t SPECIAL_HOOKS_MAX = 5;
 constexpr uint8_t SPECIAL_DP_MIN = 200;
 constexpr uint16_t SUBDEV_COMMANDS_MAX = 1000;
 
+struct SETTING_S {
+    std::string what;  // device, group and data points
+    const cJSON* root;
+};
+
 struct STATE_S {
     std::mutex mtx;  // guards everything below
     std::array<SF_TRANS_TYPE_CB, DTT_SCT_NUM> trans_types;
     std::vector<SF_SPECIAL_DP_CB> special_hooks;
-    std::map<std::string, const cJSON*> newest;  // settings that wait, by `setting_key`
+    std::deque<SETTING_S> settings;  // that wait for the radio
+    ptrdiff_t round = 0;             // so many of them before it looks at later ones
 };
 
 // Never destroyed: threads may still use it while the process exits.
@@ -311,43 +317,55 @@ int handle_recv_dp(COMMAND_S& cmd) {
 
 // --- settings: of those that wait for the radio only the newest goes out
 
-// Other texts may be the keys of a remote control.
+// A number in its range, or a colour. Beyond it a countdown is asked how much is left, and other
+// texts may be the keys of a remote control.
 bool is_setting(const DP_CNTL_S* dp, const cJSON* value) {
     constexpr size_t COLOUR_LEN = 12;
     if (!dp || dp->dp_desc.type != T_OBJ || dp->dp_desc.mode != DP_MODE_RW) return false;
-    if (dp->dp_desc.prop_tp == PROP_VALUE) return cJSON_IsNumber(value);
-    return dp->dp_desc.prop_tp == PROP_STR && cJSON_IsString(value) &&
-           std::strlen(value->valuestring) == COLOUR_LEN;
+    if (dp->dp_desc.prop_tp == PROP_VALUE)
+        return cJSON_IsNumber(value) && value->valueint >= dp->schema->min &&
+               value->valueint <= dp->schema->max;
+    const std::string_view text = cJSON_IsString(value) ? value->valuestring : "";
+    return dp->dp_desc.prop_tp == PROP_STR && text.size() == COLOUR_LEN && is_hex_text(text);
 }
 
-// What somebody sets: device, group and data points. Empty: the command goes out each time.
-std::string setting_key(DP_CMD_TYPE_E from, const cJSON* root) {
-    const bool is_by_person = from == DP_CMD_LAN || from == DP_CMD_MQ;
+// What somebody sets by the command. Empty: it is more than that, and goes out each time.
+std::string setting_of(DP_CMD_TYPE_E from, const cJSON* root) {
+    const bool is_by_person =
+        (from == DP_CMD_LAN || from == DP_CMD_MQ) && !json_find_text(root, "timerId");
     const std::string cid = cid_of(root);
     const auto dev = is_by_person && !cid.empty() ? get_dev_cntl(cid) : nullptr;
     const cJSON* dps = json_find_object(root, "dps");
     if (!dev || !dps || json_int(root, "ctype") == DTT_SCT_SCENE) return {};
-    std::string key = cid + ' ' + json_string(root, "mbid");
+    std::string what = cid + ' ' + json_string(root, "mbid");
     const cJSON* item = nullptr;
     cJSON_ArrayForEach(item, dps) {
         const uint8_t dpid = dp_id_parse(item->string);
         if (!is_setting(dev->find(dpid), item)) return {};
-        key += ' ' + std::to_string(dpid);
+        what += ' ' + std::to_string(dpid);
     }
-    return key;
+    return what;
 }
 
-// Called before the command is queued, and when its turn has come: whether it still is the newest.
-void note_newest(const std::string& key, const cJSON* root) {
+void add_setting(std::string what, const cJSON* root) {
     const std::lock_guard lock(state().mtx);
-    state().newest[key] = root;
+    state().settings.push_back({std::move(what), root});
 }
-bool take_newest(const std::string& key, const cJSON* root) {
-    const std::lock_guard lock(state().mtx);
-    const auto newest = state().newest.find(key);
-    if (newest == state().newest.end() || newest->second != root) return false;
-    state().newest.erase(newest);
-    return true;
+
+// Its turn has come. False: a newer one follows. An equal one may be a second portion of food. They
+// go in rounds, else one of two lamps that are dimmed together would stand still.
+bool take_setting(const cJSON* root) {
+    STATE_S& st = state();
+    const std::lock_guard lock(st.mtx);
+    const auto dps_of = [](const cJSON* cmd) { return cJSON_GetObjectItem(cmd, "dps"); };
+    const auto own = std::ranges::find(st.settings, root, &SETTING_S::root);
+    if (own - st.settings.begin() >= st.round) st.round = std::ssize(st.settings);
+    const bool is_newest = std::none_of(own + 1, st.settings.begin() + st.round, [&](auto& later) {
+        return later.what == own->what && !cJSON_Compare(dps_of(later.root), dps_of(root), true);
+    });
+    st.settings.erase(own);
+    --st.round;
+    return is_newest;
 }
 
 // --- the worker
@@ -423,17 +441,21 @@ int send_gw_dev_cmd(DP_CMD_TYPE_E cmd_from, JSON_PTR cmd) {
         return OPRT_INVALID_PARM;
     }
     if (dp_copy_is_second(cmd_from, cmd.get())) return 0;
-    const std::string key = setting_key(cmd_from, cmd.get());
-    if (!key.empty()) note_newest(key, cmd.get());
     const std::shared_ptr<cJSON> root(std::move(cmd));
-    const auto run = [=] {
-        if (key.empty() || take_newest(key, root.get()))
-            sf_gw_dev_cmd_proc(cmd_from, root.get());
+    const auto run = [cmd_from, root] { sf_gw_dev_cmd_proc(cmd_from, root.get()); };
+    if (cid_of(root.get()).empty()) return tal_workq_schedule(WORKQ_HIGHPRI, run);
+    std::string what = setting_of(cmd_from, root.get());
+    if (what.empty()) return sf_subdev_cmd_schedule(run);
+
+    add_setting(std::move(what), root.get());
+    const int ret = sf_subdev_cmd_schedule([=] {
+        if (take_setting(root.get()))
+            run();
         else
             PR_DEBUG("Cmd %d has a newer one behind it, dropped", cmd_from);
-    };
-    return cid_of(root.get()).empty() ? tal_workq_schedule(WORKQ_HIGHPRI, run)
-                                      : sf_subdev_cmd_schedule(run);
+    });
+    if (ret != 0) (void)take_setting(root.get());
+    return ret;
 }
 
 int sf_subdev_cmd_schedule(std::function<void()> work) {

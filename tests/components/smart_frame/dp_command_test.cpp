@@ -598,7 +598,9 @@ TEST_F(DpCommand, OfSettingsThatWaitForTheRadioOnlyTheNewestGoesOut) {
     send(R"("2":2},"ctype":2,"mbid":"9")");
     for (int i = 0; i < 2; ++i) {
         send(R"("1":true})");
-        send(R"("3":"louder"})");
+        send(R"("3":"channel_down"})");
+        send(R"("2":1001})");  // such as a question for the rest of a countdown
+        send(R"("10":1})");    // a portion of food
         send(R"("2":3,"4":"low"})");
         send(R"("2":4})", DP_CMD_AUTOMATION);
         send(R"("2":5},"ctype":3)");
@@ -609,7 +611,33 @@ TEST_F(DpCommand, OfSettingsThatWaitForTheRadioOnlyTheNewestGoesOut) {
     radio.set_value();
     world_settle();
     EXPECT_EQ(delivered(),
-              "2=2 1=1 3=louder 2=3 4=0 2=4 2=5 1=1 3=louder 2=3 4=0 2=4 2=5 3=00b503e803e8 2=7");
+              "2=2 1=1 3=channel_down 2=1001 10=1 2=3 4=0 2=4 2=5 "
+              "1=1 3=channel_down 2=1001 10=1 2=3 4=0 2=4 2=5 3=00b503e803e8 2=7");
+}
+
+TEST_F(DpCommand, OfTwoLampsThatAreDimmedTogetherNoneStandsStill) {
+    world_add("b", SCHEMA);
+    std::atomic<int> value = 0;
+    const auto drag = [&value] {
+        ++value;
+        for (const std::string id : {LAMP, "b"})
+            send_gw_dev_cmd(DP_CMD_LAN,
+                            JSON_PTR(cJSON_Parse((R"({"cid":")" + id + R"(","dps":{"2":)" +
+                                                  std::to_string(value.load()) + "}}")
+                                                     .c_str())));
+    };
+    std::string moved;
+    (void)gw_cntl_update([&](GW_CNTL_S& gw) {
+        gw.cbs.obj_cmd_cb = [&](const SF_OBJ_CMD_S& cmd) {
+            moved += cmd.cid == LAMP ? 'a' : 'b';
+            if (value < 5) drag();  // both fingers move while the radio sends
+        };
+        return 0;
+    });
+    sf_subdev_cmd_schedule(drag);
+    while (value < 5) world_settle();
+    world_settle();
+    EXPECT_EQ(moved, "ababab");
 }
 
 TEST_F(DpCommand, ABusyRadioHoldsUpNoCommandToTheGateway) {
