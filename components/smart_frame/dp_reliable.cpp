@@ -305,7 +305,10 @@ void dp_reliable_heard(std::string_view dev_id) {
         if ((is_siren && is_missed(dp)) || (is_plug && dp.update_ms > dp.send_ms)) {
             make_off_good(*dev, dp, now_ms);
         } else if (is_plug && now_ms - dp.ask_ms >= ASK_MS && is_off_due(*dev, dp, now_ms)) {
-            dp.ask_ms = now_ms;  // the answer is heard too, and need not tell this value
+            // The answer is heard too, and need not tell this value. One that has just announced
+            // itself may not answer yet, and is asked once more 10 s later.
+            const int64_t since_ms = now_ms - dev->announced_ms;
+            dp.ask_ms = now_ms - (since_ms < SAYS_POWERED_MS ? ASK_MS - SAYS_POWERED_MS : 0);
             unsure.push_back(dp.dp_desc.id);
         }
     }

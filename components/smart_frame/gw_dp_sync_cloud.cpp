@@ -259,9 +259,12 @@ bool take_answer(STATE_S& st, const cJSON* answer) {
         std::string dev_id = json_string(item, "nodeId");
         if (gw_is_self_dev_id(dev_id)) dev_id.clear();
         const ENTRY_S wanted = wanted_of(st, dev_id);
-        for (const uint8_t dpid : wanted.dps)
-            if (const cJSON* value = find_value(properties, dpid))
-                if (auto known = read_unknown(dev_id, dpid, value)) report(dev_id, {*known}, true);
+        for (const uint8_t dpid : wanted.dps) {
+            const cJSON* value = find_value(properties, dpid);
+            const auto known = value ? read_unknown(dev_id, dpid, value) : std::nullopt;
+            // A device's answer "alarm" runs rules. Here the smoke may have gone since.
+            if (known) report(dev_id, {*known}, json_text(value) != R"("alarm")");
+        }
         if (wanted.fill) fill_unknown(dev_id, properties);
         any |= remove_answered(st, dev_id, wanted.dps);
     }

@@ -217,11 +217,12 @@ std::vector<COND_MATCH_S> conditions_take_report(RULE_EXE_S& exe, RULE_REPORT_S&
         if (!is_about(cond, report)) continue;
         for (const cJSON* dp = report.dps->child; dp; dp = dp->next) {
             if (dp_id_parse(dp->string) != cond.dp_exp.dpid) continue;
+            const bool had_run = exe.states[index].stat == CS_EXECUTED;
             const Taken taken = take(exe, index, dp, report);
             if (taken == Taken::no) continue;
             exe.states[index].reported = true;
             exe.states[index].is_by_rule = opening_is_by_rule(report.dev_id, cond.dp_exp.dpid);
-            if (taken == Taken::as_trigger) matches.push_back({index, dp});
+            if (taken == Taken::as_trigger) matches.push_back({index, dp, had_run});
             break;
         }
     }

@@ -25,7 +25,8 @@ void conditions_begin(RULE_EXE_S& exe, const RULE_EXE_S* former);
 // A condition whose change may run the rule.
 struct COND_MATCH_S {
     size_t index;
-    const cJSON* dp;  // the member of the report; null at the end of a duration
+    const cJSON* dp;       // the member of the report; null at the end of a duration
+    bool had_run = false;  // it held before, and had run the rule
 };
 
 // All conditions take their values before any is judged, so that none is judged

@@ -22,6 +22,7 @@
 #include "scene_linkage/run/waits.h"
 #include "scene_linkage/scene_linkage_base.h"
 #include "scene_linkage/store/rule_storage.h"
+#include "smart_frame/dp_model.h"
 
 namespace {
 
@@ -67,14 +68,20 @@ struct POSTED_REPORT_S {
     bool is_query;
 };
 
+// Not how a chime is set. Of another gateway's devices we don't know that.
+bool is_alarm(const CONDITION_S& cond) {
+    if (cond.dp_exp.operand != RULE_VALUE("alarm") || cond_is_event(cond)) return false;
+    const auto dp = get_dev_dp_cntl(cond.dp_exp.cid, cond.dp_exp.dpid);
+    return !dp || dp->dp_desc.mode == DP_MODE_RO;
+}
+
 // An answer tells how things are, not that anything has happened. But it may be the first word of
 // smoke that began while the gateway was off.
 void leave_alarms(RULE_EXE_S& exe, std::vector<COND_MATCH_S>& matches) {
     std::erase_if(matches, [&exe](const COND_MATCH_S& match) {
-        const CONDITION_S& cond = exe.conditions[match.index];
         COND_STAT_E& stat = exe.states[match.index].stat;
         if (stat != CS_READY) return true;
-        if (cond.dp_exp.operand == RULE_VALUE("alarm") && !cond_is_event(cond)) return false;
+        if (!match.had_run && is_alarm(exe.conditions[match.index])) return false;
         stat = CS_EXECUTED;
         return true;
     });

@@ -48,7 +48,8 @@ constexpr char SCHEMA[] =
     "{'id':7,'mode':'ro','property':{'type':'bool'}},"
     "{'id':8,'mode':'ro','property':{'type':'enum','range':['sos']}},"
     "{'id':9,'mode':'ro','property':{'type':'enum','range':['single_click','hold']}},"
-    "{'id':10,'mode':'rw','property':{'type':'enum','range':['click','hold']}}]";
+    "{'id':10,'mode':'rw','property':{'type':'enum','range':['click','hold']}},"
+    "{'id':11,'mode':'ro','property':{'type':'enum','range':['normal','alarm']}}]";
 
 std::map<std::string, std::shared_ptr<DEV_CNTL_S>, std::less<>> devices;
 

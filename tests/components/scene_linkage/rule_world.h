@@ -25,6 +25,7 @@ using testing::IsEmpty;
 //   1, 2 bool   3 value, -1000 to 1000   4 enum none|pir|far|alarm   5 string   6 bitmap
 //   7 bool that nobody can command
 //   8, 9 the buttons sos and single_click|hold   10 enum click|hold
+//   11 enum normal|alarm that nobody can command
 // "gw2" is a member of the cluster, "gw3" one without status conditions, "gw4" a former one.
 
 constexpr TIME_S SUNDAY_NOON = 1749988800;  // 15 June 2025, UTC

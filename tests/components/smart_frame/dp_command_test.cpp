@@ -464,6 +464,9 @@ TEST_F(DpReliable, APlugIsAskedOnceAMinuteWhetherItHasMissedAnOff) {
     watch(60'000);
     for (int s = 0; s < 120; ++s) dp_reliable_heard(LAMP), clock_pass(1000);
     EXPECT_EQ(world().queries.size(), 2U);
+    dp_reliable_restarted(LAMP);
+    for (int s = 0; s < 60; ++s) dp_reliable_heard(LAMP), clock_pass(1000);
+    EXPECT_EQ(world().queries.size(), 4U) << "it may have been too early for an answer";
 }
 
 TEST_F(DpReliable, WakesOnlyForACommand) {

@@ -23,7 +23,8 @@ namespace {
 constexpr char SCHEMA[] =
     R"([{"id":1,"mode":"rw","type":"obj","property":{"type":"bool"}},)"
     R"({"id":2,"mode":"rw","type":"obj","property":{"type":"enum","range":["low","high"]}},)"
-    R"({"id":3,"mode":"rw","type":"obj","property":{"type":"value","min":0,"max":9}}])";
+    R"({"id":3,"mode":"rw","type":"obj","property":{"type":"value","min":0,"max":9}},)"
+    R"({"id":4,"mode":"ro","type":"obj","property":{"type":"enum","range":["normal","alarm"]}}])";
 
 struct CLOUD_S {
     std::vector<std::string> requests;
@@ -129,10 +130,10 @@ int iot_httpc_common_post_simple(std::string_view api, std::string_view, std::st
 TEST(GwDpSync, TakesOnlyMissingValuesFromTheCloud) {
     world_start(SCHEMA);
     world_add(LAMP, SCHEMA);
-    for (const uint8_t dpid : {1, 1, 2, 3}) EXPECT_EQ(gw_dp_sync_add("", LAMP, dpid), 0);
+    for (const uint8_t dpid : {1, 1, 2, 3, 4}) EXPECT_EQ(gw_dp_sync_add("", LAMP, dpid), 0);
     cloud.answer = "[" +
                    answer_for(LAMP, R"({"dpId":1,"value":true},{"dpId":2,"value":"none"},)"
-                                    R"({"dpId":3,"value":"7"})") +
+                                    R"({"dpId":3,"value":"7"},{"dpId":4,"value":"alarm"})") +
                    "]";
     pass_s(3);
     // Asked for while the request is under way: stays for the next one.
@@ -141,6 +142,7 @@ TEST(GwDpSync, TakesOnlyMissingValuesFromTheCloud) {
     EXPECT_TRUE(is_known(LAMP, 1));
     EXPECT_FALSE(is_known(LAMP, 2)) << "no such name";
     EXPECT_FALSE(is_known(LAMP, 3)) << "no number";
+    EXPECT_TRUE(is_known(LAMP, 4)) << "but it is told to nobody, since the smoke may have gone";
     EXPECT_THAT(world_take(&WORLD_S::published),
                 ElementsAre(R"({"dps":{"1":true},"cid":"a4c1380000000001","type":"query"})"));
 
