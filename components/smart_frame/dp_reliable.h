@@ -7,9 +7,8 @@
 // tell nothing. What has become of a command stands in LAST_CMD_E.
 //
 // A newer command replaces the older one, also a blind's "open" its percentage, and ends the
-// repetitions of all DPs without a value, since it may undo what they do. A device that goes offline is
-// left alone, and so is one that has done the command and was switched by hand
-// since.
+// repetitions of all DPs without a value, since it may undo what they do. A device that goes
+// offline is left alone, and so is one that has done the command and was switched by hand since.
 //
 // Only the "off" of a plug or a siren comes late, within a day, when it sends anything: to the
 // siren at once, to the plug if it tells that it is still on. It is asked, for it may not do so
