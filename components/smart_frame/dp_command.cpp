@@ -352,16 +352,19 @@ void add_setting(std::string what, const cJSON* root) {
     state().settings.push_back({std::move(what), root});
 }
 
-// Its turn has come. False: a newer one follows. An equal one may be a second portion of food. They
-// go in rounds, else one of two lamps that are dimmed together would stand still.
+// Its turn has come. False: a newer one follows. The same number once more may be a second portion
+// of food, the same colour is a finger at rest. They go in rounds, else one of two lamps that are
+// dimmed together would stand still.
 bool take_setting(const cJSON* root) {
     STATE_S& st = state();
     const std::lock_guard lock(st.mtx);
     const auto dps_of = [](const cJSON* cmd) { return cJSON_GetObjectItem(cmd, "dps"); };
+    const bool is_colour = cJSON_IsString(dps_of(root)->child);
     const auto own = std::ranges::find(st.settings, root, &SETTING_S::root);
     if (own - st.settings.begin() >= st.round) st.round = std::ssize(st.settings);
     const bool is_newest = std::none_of(own + 1, st.settings.begin() + st.round, [&](auto& later) {
-        return later.what == own->what && !cJSON_Compare(dps_of(later.root), dps_of(root), true);
+        return later.what == own->what &&
+               (is_colour || !cJSON_Compare(dps_of(later.root), dps_of(root), true));
     });
     st.settings.erase(own);
     --st.round;
@@ -389,6 +392,7 @@ void log_timer_task(DP_CMD_TYPE_E from, const cJSON* root, int result) {
 
 void sf_gw_dev_cmd_proc(DP_CMD_TYPE_E from, cJSON* root) {
     PR_DEBUG("Rev Cmd %d", from);
+    if (dp_copy_is_second(from, root)) return;
     COMMAND_S cmd = {
         .from = from, .root = root, .cid = cid_of(root), .trans_type = trans_type_of(root)};
     int ret = 0;
@@ -440,13 +444,14 @@ int send_gw_dev_cmd(DP_CMD_TYPE_E cmd_from, JSON_PTR cmd) {
         PR_ERR("data null");
         return OPRT_INVALID_PARM;
     }
-    if (dp_copy_is_second(cmd_from, cmd.get())) return 0;
     const std::shared_ptr<cJSON> root(std::move(cmd));
     const auto run = [cmd_from, root] { sf_gw_dev_cmd_proc(cmd_from, root.get()); };
     if (cid_of(root.get()).empty()) return tal_workq_schedule(WORKQ_HIGHPRI, run);
     std::string what = setting_of(cmd_from, root.get());
     if (what.empty()) return sf_subdev_cmd_schedule(run);
 
+    // Here too, else the second copy would pass for a newer one.
+    if (dp_copy_is_second(cmd_from, root.get())) return 0;
     add_setting(std::move(what), root.get());
     const int ret = sf_subdev_cmd_schedule([=] {
         if (take_setting(root.get()))

@@ -609,7 +609,7 @@ TEST_F(DpCommand, OfSettingsThatWaitForTheRadioOnlyTheNewestGoesOut) {
         send(R"("2":5},"ctype":3)");
     }
     send(R"("2":6})");
-    send(R"("3":"00b503e803e8"})");
+    for (int i = 0; i < 2; ++i) send(R"("3":"00b503e803e8"})");
     for (const DP_CMD_TYPE_E road : {DP_CMD_LAN, DP_CMD_MQ}) send(R"("2":7},"t":1)", road);
     radio.set_value();
     world_settle();
