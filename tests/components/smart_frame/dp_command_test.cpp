@@ -620,13 +620,13 @@ TEST_F(DpCommand, OfSettingsThatWaitForTheRadioOnlyTheNewestGoesOut) {
 
 TEST_F(DpCommand, OfTwoLampsThatAreDimmedTogetherNoneStandsStill) {
     world_add("b", SCHEMA);
-    std::atomic<int> value = 0;
+    int value = 0;  // only the queue's thread moves the fingers
     const auto drag = [&value] {
         ++value;
         for (const std::string id : {LAMP, "b"})
             send_gw_dev_cmd(DP_CMD_LAN,
                             JSON_PTR(cJSON_Parse((R"({"cid":")" + id + R"(","dps":{"2":)" +
-                                                  std::to_string(value.load()) + "}}")
+                                                  std::to_string(value) + "}}")
                                                      .c_str())));
     };
     std::string moved;
@@ -638,8 +638,7 @@ TEST_F(DpCommand, OfTwoLampsThatAreDimmedTogetherNoneStandsStill) {
         return 0;
     });
     sf_subdev_cmd_schedule(drag);
-    while (value < 5) world_settle();
-    world_settle();
+    for (int i = 0; i < 10; ++i) world_settle();  // each waits for one more move at least
     EXPECT_EQ(moved, "ababab");
 }
 
